@@ -35,7 +35,7 @@ std::expected<transport::DeviceIdentity, transport::IdentityError> secret_for_ne
     return transport::DeviceIdentity::load_or_generate(file);
 }
 
-/// The nonce, then the sealed private key.
+/// Returns the nonce followed by the encrypted private key.
 Bytes seal(const Secret32& key, const Secret32& user_secret) {
     crypto::Nonce nonce;
     crypto::fill_random(nonce);
@@ -73,8 +73,8 @@ KeyGuard key_guard() { return KeyGuard::SecretFile; }
 
 void tell_how_keys_are_held() {
     fmt::print(stderr,
-               "[Quillomar][key-store] this computer's controller key is held in software, sealed under {}\n",
-               secret_file().value_or("nothing: there is no home folder").string());
+               "[Quillomar][key-store] controller keys are protected in software, with the secret in {}\n",
+               secret_file().value_or("(no home folder)").string());
 }
 
 }  // namespace quillomar::shell
@@ -87,7 +87,7 @@ std::int32_t zq_se_available() { return secret_file() ? kKeyStoreSuccess : kKeyS
 std::int32_t zq_se_create(std::int32_t require_user_presence, std::uint8_t** key, std::size_t* key_length,
                           std::uint8_t** public_key, std::size_t* public_key_length) {
     if (zq_se_available() != kKeyStoreSuccess) return kKeyStoreUnavailable;
-    if (require_user_presence != 0) return kKeyStoreFailed;  // it has no way to ask the user
+    if (require_user_presence != 0) return kKeyStoreFailed;  // this key store can't ask the user
     if (!public_key || !public_key_length) return kKeyStoreFailed;
     const auto user = secret_for_new_keys();
     if (!user) return kKeyStoreFailed;

@@ -4,16 +4,18 @@
 
 namespace quillomar::shell {
 
-/// What keeps others from the keys that this key store gives out.
+/// How the keys of this key store are protected.
 enum class KeyGuard {
-    SecretFile,  ///< of the user's: whoever has it and the key's blob has the key
+    /// Encrypted with a secret file of the user; any program that can read that file and the key's blob has
+    /// the key.
+    SecretFile,
     Hardware,
 };
-/// All that people read of their keys' protection follows from this.
+/// All texts about the protection of keys are based on this value.
 KeyGuard key_guard();
 
-/// The line at start-up that says where keys are held: this key store is no hardware, it seals them under a
-/// secret file of the user's.
+/// Logs at startup where keys are stored: this key store uses no hardware, but encrypts them with a secret
+/// file of the user.
 void tell_how_keys_are_held();
 
 }  // namespace quillomar::shell

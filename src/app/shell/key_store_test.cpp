@@ -13,7 +13,7 @@
 namespace quillomar::shell {
 namespace {
 
-/// What a call has given.
+/// The output of a call.
 struct Buffer {
     std::uint8_t* bytes = nullptr;
     std::size_t length = 0;
@@ -43,7 +43,7 @@ struct KeyStore : ::testing::Test {
     testing::ScopedEnvironment environment;
 };
 
-TEST_F(KeyStore, SharesASecretWithAPeer) {
+TEST_F(KeyStore, AgreesOnASecretWithAPeer) {
     Buffer key, public_key, again, secret;
     ASSERT_EQ(create(key, public_key), kKeyStoreSuccess);
     EXPECT_EQ(zq_se_public(key.bytes, key.length, &again.bytes, &again.length), kKeyStoreSuccess);
@@ -58,7 +58,7 @@ TEST_F(KeyStore, SharesASecretWithAPeer) {
               std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
 }
 
-TEST_F(KeyStore, AKeyIsOfNoUseToAnotherUserOrWhenDamaged) {
+TEST_F(KeyStore, RejectsDamagedKeysAndKeysOfOtherUsers) {
     Buffer key, public_key, other_key, other_public_key, secret;
     ASSERT_EQ(create(key, public_key), kKeyStoreSuccess);
     const auto peer = crypto::p256_keygen().public_key;
@@ -70,12 +70,12 @@ TEST_F(KeyStore, AKeyIsOfNoUseToAnotherUserOrWhenDamaged) {
     EXPECT_EQ(agree(key.view(), ByteView(peer).first(33), secret), kKeyStoreFailed);
 
     environment.set("HOME", home / "other");
-    EXPECT_EQ(read_public(key.view()), kKeyStoreFailed) << "without a secret of its own";
+    EXPECT_EQ(read_public(key.view()), kKeyStoreFailed) << "the other user has no secret yet";
     ASSERT_EQ(create(other_key, other_public_key), kKeyStoreSuccess);
     EXPECT_EQ(agree(key.view(), peer, secret), kKeyStoreFailed);
 }
 
-TEST_F(KeyStore, ReplacesADamagedSecretWhenTheNextKeyIsCreated) {
+TEST_F(KeyStore, ReplacesADamagedSecretWithTheNextKey) {
     Buffer old_key, old_public_key, key, public_key;
     ASSERT_EQ(create(old_key, old_public_key), kKeyStoreSuccess);
     const auto secret_file = home / ".quillomar/key_store.secret";
@@ -92,7 +92,7 @@ TEST_F(KeyStore, ReplacesADamagedSecretWhenTheNextKeyIsCreated) {
     }));
 }
 
-TEST_F(KeyStore, AnswersOddCallsWithAStatus) {
+TEST_F(KeyStore, ReturnsAStatusForInvalidArguments) {
     Buffer key, public_key, secret;
     EXPECT_EQ(read_public({}), kKeyStoreBadArguments);
     ASSERT_EQ(create(key, public_key), kKeyStoreSuccess);

@@ -23,7 +23,7 @@ struct Textures {
 auto& textures = base::immortal<base::Guarded<Textures>>();
 
 std::int32_t present(std::int64_t id, PixelBuffer picture) {
-    // The picture before this one leaves through `picture`, and is freed outside the lock.
+    // Afterwards, `picture` contains the previous frame, which is freed outside the lock.
     return textures.change([&](Textures& all) -> std::int32_t {
         const auto found = all.by_id.find(id);
         if (found == all.by_id.end()) return kTextureUnknown;

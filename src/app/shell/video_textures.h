@@ -5,17 +5,17 @@
 #include "platform/pixel_buffer.h"
 #include "platform/video_texture.h"
 
-/// The newest picture of each remote session, by the id of its texture. The client library puts them in, on a
-/// thread of its own, by zq_vtex_present(); who draws a session takes them out.
+/// Stores the latest video frame of each remote session, by the id of its texture. The client library adds
+/// frames on its own thread with zq_vtex_present(), and the session's view takes them. Thread-safe.
 namespace quillomar::shell {
 
-/// `tell` hears of the first picture after each take_newest(), on any thread. It must neither wait nor come
-/// back here.
+/// Creates a texture and returns its id. Calls `tell` on any thread when the first new frame has arrived
+/// after each take_newest(). `tell` must not block, and must not call any of these functions.
 std::int64_t create_texture(std::function<void()> tell);
-/// Once this returns, nobody is told any more.
+/// `tell` isn't called after this function has returned.
 void dispose_texture(std::int64_t id);
 
-/// Without pixels when there was no picture yet.
+/// Returns the latest frame. It has no pixels if none has arrived yet.
 platform::PixelBuffer take_newest(std::int64_t id);
 
 }  // namespace quillomar::shell

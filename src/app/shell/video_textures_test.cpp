@@ -9,7 +9,7 @@ platform::PixelBuffer picture(std::uint8_t grey) {
     return {.bgra = std::make_shared<const Bytes>(Bytes(16, grey)), .width = 2, .height = 2};
 }
 
-TEST(VideoTexturesTest, KeepTheNewestPictureAndTellOnceUntilItIsTaken) {
+TEST(VideoTexturesTest, KeepTheNewestFrameAndNotifyOnce) {
     int told = 0;
     const auto id = create_texture([&] { ++told; });
     EXPECT_EQ(take_newest(id).bgra, nullptr);
@@ -19,7 +19,7 @@ TEST(VideoTexturesTest, KeepTheNewestPictureAndTellOnceUntilItIsTaken) {
     EXPECT_EQ(zq_vtex_present(id, &second), kTexturePresented);
     EXPECT_EQ(told, 1);
     EXPECT_EQ(take_newest(id).bgra, second.bgra);
-    EXPECT_EQ(take_newest(id).bgra, second.bgra) << "it stays for whoever draws it again";
+    EXPECT_EQ(take_newest(id).bgra, second.bgra) << "the frame remains available for repainting";
 
     EXPECT_EQ(zq_vtex_present(id, &first), kTexturePresented);
     EXPECT_EQ(told, 2);
@@ -29,7 +29,7 @@ TEST(VideoTexturesTest, KeepTheNewestPictureAndTellOnceUntilItIsTaken) {
     EXPECT_EQ(first.bgra.use_count(), 1);
 }
 
-TEST(VideoTexturesTest, RefuseWhatIsNoPicture) {
+TEST(VideoTexturesTest, RejectInvalidFrames) {
     auto odd = picture(1);
     odd.width = 3;
     EXPECT_EQ(zq_vtex_present(-1, nullptr), kTextureWithoutPicture);

@@ -2,22 +2,22 @@
 
 #include <string_view>
 
-/// What the client library's account errors mean for whoever is signed in.
+/// Classifies the client library's account errors by what they mean for the signed-in user.
 namespace quillomar::client::bridge {
 struct AccountErrorInfo;
 }
 
 namespace quillomar::app {
 
-/// One of the codes after which no further request will succeed.
+/// Returns true for codes after which all further requests of the session fail.
 bool is_session_ending_code(std::string_view code);
 bool is_session_ending_error(const client::bridge::AccountErrorInfo& error);
 
-/// The person has to sign in again.
+/// Returns true if the user has to sign in again.
 bool is_session_expired_message(std::string_view text);
 bool is_session_expired_error(const client::bridge::AccountErrorInfo& error);
 
-/// The account service takes this version of the app no more.
+/// Returns true if the account service no longer supports this version of the app.
 bool is_client_version_unsupported(const client::bridge::AccountErrorInfo& error);
 
 }  // namespace quillomar::app

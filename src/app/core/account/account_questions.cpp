@@ -59,7 +59,7 @@ Words who(const AccountSessionManager& account) {
     return names.isEmpty() ? text_without_profile(account) : Words(kSignedInAs, {names.join(u" · ")});
 }
 
-/// Nothing when all is well.
+/// Returns an empty string if the sign-out was complete.
 QString what_is_left(const SignOutResult& result) {
     QStringList paragraphs;
     if (result.server_error) paragraphs << Words(kNotConfirmed).now();
@@ -97,7 +97,7 @@ QFuture<void> AccountQuestions::confirm_and_sign_out() {
 QFuture<void> AccountQuestions::sign_out_here(Words notice) {
     const bool was_signed_in = account_.session().has_value();
     const auto signed_out = account_.local_sign_out(std::move(notice));
-    if (!was_signed_in) stage_.show(Page::SignIn);  // else it has come because of the sign-out
+    if (!was_signed_in) stage_.show(Page::SignIn);  // otherwise the sign-out itself has shown it
     SignOutResult result = co_await signed_out;
     while (result.removal_error) {
         Question retry{.title = kSignedOut,

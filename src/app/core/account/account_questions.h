@@ -10,7 +10,7 @@ namespace quillomar::app {
 class AccountSessionManager;
 struct SignOutResult;
 
-/// While AccountSessionManager::signing_out().
+/// Shown while AccountSessionManager::signing_out().
 inline constexpr Text kSigningOut{
     u"Signing out… Waiting for the server to confirm before you can sign in again.",
     u"正在退出登录……需等待服务器确认后才能重新登录。", u"正在登出……需等待伺服器確認後才能重新登入。"};
@@ -19,20 +19,21 @@ inline constexpr Text kSigningOut{
 /// has none while the account service doesn't send it.
 Words text_without_profile(const AccountSessionManager& account);
 
-/// What people are asked and told when they leave their account, or should change something about it.
+/// Dialogs about the account: for signing out, and for changes that the user has to make.
 class AccountQuestions : public QObject {
     Q_OBJECT
  public:
     AccountQuestions(AccountSessionManager& account, Stage& stage) : account_(account), stage_(stage) {}
 
-    /// The account menu: shows who is signed in, and signs them out everywhere if they want it.
+    /// Shows the signed-in user. After a confirmation, signs them out on all devices.
     QFuture<void> confirm_and_sign_out();
 
-    /// Signs out on this computer, and doesn't give in until the saved login has gone. The sign-in page says
-    /// the notice.
+    /// Signs out on this computer. If the saved login can't be removed, asks the user to retry until it is
+    /// gone. The sign-in page shows `notice`.
     QFuture<void> sign_out_here(Words notice = {});
 
-    /// Where AccountSessionManager::totp_rebind_required().
+    /// Asks the user to replace the two-step verification key. Call it if
+    /// AccountSessionManager::totp_rebind_required() returns true.
     QFuture<void> show_totp_rebind_notice();
 
  private:

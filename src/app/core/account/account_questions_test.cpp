@@ -32,13 +32,13 @@ class AccountQuestionsTest : public ::testing::Test {
     AccountQuestions questions{account, stage};
 };
 
-TEST_F(AccountQuestionsTest, SignOutEverywhereOnlyOnPurpose) {
+TEST_F(AccountQuestionsTest, SignOutAsksTwiceAndReportsWhatFailed) {
     questions.confirm_and_sign_out();
     ASSERT_TRUE(asks("Account"));
     EXPECT_EQ(stage.question()->text.now(), "Signed in as Ada · ada@example.com");
     stage.answer(true);
     ASSERT_TRUE(asks("Sign out?"));
-    stage.answer(true);  // the second half of a double click
+    stage.answer(true);  // second half of a double click
     EXPECT_EQ(question(), "Sign out?");
     QThread::msleep(600);
 
@@ -52,13 +52,13 @@ TEST_F(AccountQuestionsTest, SignOutEverywhereOnlyOnPurpose) {
     EXPECT_TRUE(text.endsWith("delete them: /left")) << text.toStdString();
 }
 
-TEST_F(AccountQuestionsTest, AnAccountWithoutAProfileIsSignedIn) {
+TEST_F(AccountQuestionsTest, ShowsSignedInWithoutAProfile) {
     EXPECT_EQ(text_without_profile(account).now(), "Signed in");
     account.local_sign_out();
     EXPECT_EQ(text_without_profile(account).now(), "Not signed in");
 }
 
-TEST_F(AccountQuestionsTest, InsistOnRemovingTheSavedLogin) {
+TEST_F(AccountQuestionsTest, AsksAgainUntilTheSavedLoginIsRemoved) {
     for (int i = 0; i < 2; ++i)
         library.answer<call::account_save_session>({.error = {{{}, "local_logout_incomplete", "/login"}}});
     auto done = questions.sign_out_here(Words("Your session has expired."));
@@ -73,10 +73,10 @@ TEST_F(AccountQuestionsTest, InsistOnRemovingTheSavedLogin) {
 
     stage.show(Page::Connect);
     questions.sign_out_here();
-    EXPECT_EQ(stage.pages(), std::vector{Page::SignIn}) << "also when nobody is signed in";
+    EXPECT_EQ(stage.pages(), std::vector{Page::SignIn}) << "even if no user is signed in";
 }
 
-TEST(RequiredUpdateTest, AsksOnceForEachVersion) {
+TEST(RequiredUpdateTest, PromptsOncePerVersion) {
     FakeLibrary library;
     AccountSessionManager account(library);
     RequiredUpdate& update = account.required_update;
@@ -87,7 +87,7 @@ TEST(RequiredUpdateTest, AsksOnceForEachVersion) {
     EXPECT_EQ(library.asked<call::account_check_for_update>().size(), 1);
     library.fail_call<call::account_check_for_update>("offline");
     ASSERT_TRUE(wait_until([&] { return update.prompt().has_value(); }));
-    EXPECT_FALSE(update.prompt()->result) << "it is shown all the same";
+    EXPECT_FALSE(update.prompt()->result) << "the prompt is shown even if the check fails";
     EXPECT_TRUE(update.prompt()->back_to_sign_in);
 
     const RequiredUpdate::Prompt found{.result = {{.status = "below_minimum", .latest_version = "5.0.0"}}};
@@ -104,16 +104,17 @@ TEST(RequiredUpdateTest, AsksOnceForEachVersion) {
     account.local_sign_out();
     library.answer<call::account_check_for_update>({.status = "below_minimum", .latest_version = "6.0.0"});
     result(account.begin_sign_in());
-    EXPECT_FALSE(update.prompt()) << "the page that asked has gone";
+    EXPECT_FALSE(update.prompt()) << "the user has signed out since the request";
     EXPECT_FALSE(update.upgrade_required());
 
     update.prompt_required_update({});
     account.local_sign_out();
     update.prompt_required_update({});
-    EXPECT_EQ(library.asked<call::account_check_for_update>().size(), 4) << "a new sign-in asks anew";
+    EXPECT_EQ(library.asked<call::account_check_for_update>().size(), 4)
+        << "the check is repeated after a new sign-in";
 }
 
-TEST(RequiredUpdateTest, WhatIsRequiredDoesntWaitForAnOffer) {
+TEST(RequiredUpdateTest, RequiredUpdateReplacesAnOptionalOne) {
     FakeLibrary library;
     RequiredUpdate update(library);
     const auto offer = [&](const char* version, bool required) {
@@ -130,10 +131,11 @@ TEST(RequiredUpdateTest, WhatIsRequiredDoesntWaitForAnOffer) {
     update.prompt_required_update({});
     update.close();
     library.answer<call::account_check_for_update>({.status = "", .latest_version = "5.3.0"});
-    EXPECT_TRUE(wait_until([&] { return update.prompt().has_value(); })) << "only the offer was put off";
+    EXPECT_TRUE(wait_until([&] { return update.prompt().has_value(); }))
+        << "only the optional update was dismissed";
 }
 
-TEST(ControllerCapabilityStoreTest, AsksTheLibraryOnce) {
+TEST(ControllerCapabilityStoreTest, QueriesTheLibraryOnce) {
     FakeLibrary library;
     ControllerCapabilityStore store(library);
     auto first = store.controller_hardware_status_cached();

@@ -1,4 +1,4 @@
-// How AccountSessionManager asks the account service for whoever is signed in.
+// Requests that AccountSessionManager sends to the account service for the signed-in user.
 
 #include "app/core/account/account_errors.h"
 #include "app/core/account/account_session_manager.h"
@@ -20,7 +20,7 @@ QFuture<ApiResult<std::string>> AccountSessionManager::authorized_request(std::s
     return request_as({}, std::move(method), std::move(path), std::move(body));
 }
 
-/// The session is asked for while none is installed.
+/// Uses `session` only if no session is installed.
 QFuture<ApiResult<std::string>> AccountSessionManager::request_as(bridge::AccountSession session,
                                                                   std::string method, std::string path,
                                                                   std::string body) {
@@ -80,7 +80,7 @@ QFuture<ApiResult<bridge::UserProfile>> AccountSessionManager::fetch_own_profile
     if (generation != generation_) co_return fail(signed_out);
     if (fetched && !has_identity(*fetched)) fetched = fail(AccountApiError{.error = "no_usable_identity"});
     if (!fetched) {
-        log_warn("account", "profile not renewed", fetched.error().text());
+        log_warn("account", "updating the profile failed", fetched.error().text());
         co_return fetched;
     }
     bridge::AccountSession session = *session_;

@@ -11,7 +11,7 @@ namespace {
 using quillomar::testing::HttpServer;
 using Kind = AccountApiError::Kind;
 
-/// An account service that wants the token "new", and somebody who is signed in with "old".
+/// An account service that accepts only the token "new", and a user who is signed in with the token "old".
 class AccountRequestsTest : public ::testing::Test {
  protected:
     AccountRequestsTest() {
@@ -36,7 +36,7 @@ class AccountRequestsTest : public ::testing::Test {
     std::size_t wipes_before = 0;
 };
 
-TEST_F(AccountRequestsTest, RenewATokenThatHasExpired) {
+TEST_F(AccountRequestsTest, RenewsAnExpiredTokenAndRetries) {
     auto first = account.authorized_request("POST", "/api/things", "{}");
     auto second = account.authorized_request("GET", "/api/things");
     ASSERT_TRUE(wait_until([&] { return library.asked<call::account_refresh>().size() == 1; }));
@@ -51,7 +51,7 @@ TEST_F(AccountRequestsTest, RenewATokenThatHasExpired) {
     EXPECT_EQ(last.headers.at("accept"), "application/json");
 }
 
-TEST_F(AccountRequestsTest, GiveUpAfterOneNewToken) {
+TEST_F(AccountRequestsTest, GivesUpIfTheNewTokenIsRejected) {
     refusal = "";
     library.answer<call::account_refresh>({.session = session("also-old")});
     const auto refused = result(account.authorized_request("GET", "/api/me"));
@@ -60,7 +60,7 @@ TEST_F(AccountRequestsTest, GiveUpAfterOneNewToken) {
     EXPECT_EQ(wipes(), wipes_before + 1);
 }
 
-TEST_F(AccountRequestsTest, WipeTheKeysWhenTheSessionIsOver) {
+TEST_F(AccountRequestsTest, WipesTheKeysWhenTheSessionIsInvalidated) {
     refusal = R"({"error":"session_invalidated"})";
     const auto refused = result(account.authorized_request("GET", "/api/me"));
     EXPECT_EQ(refused.error().error, "session_invalidated");
@@ -72,10 +72,10 @@ TEST_F(AccountRequestsTest, WipeTheKeysWhenTheSessionIsOver) {
     account.local_sign_out();
     const std::size_t before = wipes();
     EXPECT_FALSE(result(late));
-    EXPECT_EQ(wipes(), before) << "the keys are somebody else's by now";
+    EXPECT_EQ(wipes(), before) << "the user has signed out since the request";
 }
 
-TEST_F(AccountRequestsTest, TellWhyTheyWereNotSent) {
+TEST_F(AccountRequestsTest, ReportsWhyTheRequestWasNotSent) {
     library.answer<call::account_refresh>({.error = {{{}, "invalid_refresh_token", ""}}});
     EXPECT_TRUE(result(account.authorized_request("GET", "/api/me")).error().session_ended());
 
@@ -87,7 +87,7 @@ TEST_F(AccountRequestsTest, TellWhyTheyWereNotSent) {
     EXPECT_NE(unreachable.error().text(), "");
 }
 
-TEST(AccountServiceTest, EndsWithoutWaitingForAnAnswer) {
+TEST(AccountServiceTest, DestructorDoesntWaitForAResponse) {
     const HttpServer silent([](const auto&) { return HttpServer::Answer{.never = true}; });
     QFuture<ApiResult<base::HttpReply>> reply;
     {

@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::chrono::seconds kTimeout{20}, kConnectTimeout{8};
 
-/// The URL's beginning, before any path.
+/// Returns the URL without its path.
 std::string origin_of(const std::string& url) {
     const std::size_t scheme = url.find("://");
     return scheme == std::string::npos ? url : url.substr(0, url.find('/', scheme + 3));

@@ -12,23 +12,23 @@ namespace quillomar::app {
 
 struct ServiceRequest {
     std::string method = "GET";
-    std::string path;           ///< begins with "/"; ids in it have gone through base::url_escaped()
-    std::string body = {};      ///< JSON, as base::write_json() makes it
-    std::string token = {};     ///< who asks; empty for nobody
-    std::string base_url = {};  ///< of a session; empty for AccountService::origin
+    std::string path;           ///< begins with "/"; contains ids only after base::url_escaped()
+    std::string body = {};      ///< JSON as returned by base::write_json()
+    std::string token = {};     ///< access token; empty for requests without a signed-in user
+    std::string base_url = {};  ///< the session's service; if empty, AccountService::origin
 };
 
-/// Sends the app's own requests to the account service, each on a thread of its own. Most parts want
-/// AccountSessionManager::authorized_request(), which asks for whoever is signed in.
+/// Sends requests of the app to the account service, each on its own thread. Most callers need
+/// AccountSessionManager::authorized_request() instead, which adds the signed-in user's token.
 class AccountService {
  public:
-    /// Ends the requests that are under way.
+    /// Cancels the requests in progress.
     ~AccountService() { stop_.request_stop(); }
 
-    /// Where people sign in: the service of this deployment, or a test's.
+    /// The account service for signing in: the one of this deployment, or one that a test has started.
     std::string origin{platform::kAccountOrigin};
 
-    /// Gives every reply, errors too.
+    /// Returns every reply, including error replies.
     QFuture<ApiResult<base::HttpReply>> send(ServiceRequest request);
 
  private:

@@ -85,7 +85,7 @@ QFuture<SetSessionResult> AccountSessionManager::install_and_save(bridge::Accoun
     const std::int64_t generation = generation_;
     session.spare.reset();
     required_update.version_accepted();
-    // The keys stay only for new tokens of the same person.
+    // New tokens of the same user don't affect the unlocked keys.
     if (!same_user(session_, session)) controller_keys.forget_unlocked("account transition");
     set_session(session);
     Q_EMIT changed();
@@ -111,7 +111,7 @@ QFuture<std::optional<QString>> AccountSessionManager::persist_session(bridge::A
     std::optional<QString> why;
     if (error) {
         log_error("account", "setAccountSession: session NOT persisted", error->code + ": " + error->message);
-        // The client library reports errors of its files as network errors
+        // The client library reports errors of its files as network errors.
         constexpr std::string_view kFileError = "network error: ";
         const bool file_error = error->message.starts_with(kFileError);
         why = QString::fromStdString(file_error ? error->message.substr(kFileError.size())

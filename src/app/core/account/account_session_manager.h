@@ -19,35 +19,36 @@ struct ConnectErrorInfo;
 
 namespace quillomar::app {
 
-/// What became of a session that somebody has signed in with.
+/// The result of installing a new session after a sign-in.
 struct SetSessionResult {
     enum class State {
-        Signed,         ///< in, and the login is saved
-        NotSaved,       ///< in, until the app ends; `why` tells what failed
-        Superseded,     ///< somebody else has signed in meanwhile, or out
-        CrossedLogout,  ///< a sign-out began after the sign-in: nobody is signed in
+        Signed,         ///< signed in, and the login is saved
+        NotSaved,       ///< signed in until the app exits, because the login couldn't be saved; see `why`
+        Superseded,     ///< replaced by another sign-in or a sign-out in the meantime
+        CrossedLogout,  ///< discarded, because a sign-out started after the sign-in; no user is signed in
     };
     State state = State::Signed;
     QString why = {};
 };
 
-/// Why nobody knows whether somebody is signed in.
+/// The reason why the app couldn't find out whether a user is signed in.
 struct RestoreFailure {
     Words text = {};
-    bool gives_advice = false;  ///< at some length; else it is what the library says
+    /// True if `text` is a longer explanation, false if it is the library's message.
+    bool gives_advice = false;
 };
 
-/// What a sign-out has left behind. Without any of these it is complete.
+/// What remains after a sign-out. If all fields are empty, the sign-out was complete.
 struct SignOutResult {
-    std::optional<QString> residue = {};        ///< files that stay although the saved login is gone
-    std::optional<QString> server_error = {};   ///< why the login may stay good elsewhere
-    std::optional<QString> removal_error = {};  ///< why the saved login is still there
+    std::optional<QString> residue = {};  ///< files that remain although the saved login has been removed
+    std::optional<QString> server_error = {};   ///< why the login may still be valid on the server
+    std::optional<QString> removal_error = {};  ///< why the saved login couldn't be removed
 };
 
-/// Who is signed in: the one owner of the account's session.
+/// Owns the session of the signed-in user.
 ///
-/// With each sign-in and sign-out a new generation begins, and what was begun in another one may change
-/// nothing any more. So whoever waits for something compares session_generation() before and after.
+/// Each sign-in and sign-out starts a new generation. An operation that started in an earlier generation must
+/// not change anything, so callers compare session_generation() before and after they wait.
 class AccountSessionManager : public QObject {
     Q_OBJECT
  public:
@@ -58,78 +59,83 @@ class AccountSessionManager : public QObject {
     RequiredUpdate required_update;
 
     const std::optional<bridge::AccountSession>& session() const { return session_; }
-    /// Nothing when nobody is signed in, or the profile isn't known.
+    /// Returns nullptr if no user is signed in, or if the profile isn't known.
     const bridge::UserProfile* profile() const;
     std::int64_t session_generation() const { return generation_; }
 
-    // Asking the account service for whoever is signed in
+    // Requests to the account service for the signed-in user
 
-    /// The body of a good reply. A token that has expired is renewed once.
+    /// Returns the body of a successful reply. Renews an expired token once.
     QFuture<ApiResult<std::string>> authorized_request(std::string method, std::string path,
                                                        std::string body = {});
-    /// Also for a session that isn't installed yet.
+    /// Also accepts a session that isn't installed yet.
     QFuture<ApiResult<bridge::UserProfile>> fetch_user_profile(bridge::AccountSession session);
-    /// Who is signed in. A sign-in goes on without the profile when the service doesn't give it; then it is
-    /// asked for again here.
+    /// Returns the signed-in user's profile. Requests it if it is missing, because a sign-in succeeds even if
+    /// the service doesn't send the profile.
     QFuture<ApiResult<bridge::UserProfile>> require_profile();
-    /// Renews the tokens of the session. All who ask at once get the same answer.
+    /// Renews the session's tokens. If another call is already renewing them, returns that call's result.
     QFuture<ApiResult<bridge::AccountSession>> refresh_account_session();
 
-    // Errors that the client library gives; a generation is the one in which the call was made
+    // Errors of the client library; `generation` is the one in which the library was called
 
-    /// Wipes the unlocked controller keys when the error ends the session, and says whether it did. The
-    /// session stays: whoever got the error decides whether to sign out.
+    /// Wipes the unlocked controller keys and returns true if the error ends the session. Doesn't sign out;
+    /// the caller decides about that.
     bool handle_account_bridge_error(const std::optional<bridge::AccountErrorInfo>& error,
                                      std::int64_t generation);
     bool handle_account_bridge_error(const std::optional<bridge::ConnectErrorInfo>& error,
                                      std::int64_t generation);
-    /// True when the account service refuses this version of the app. Then the update dialog opens by itself.
+    /// Returns true if the account service rejects this version of the app. Opens the update dialog in that
+    /// case.
     bool note_client_version_unsupported(const std::optional<bridge::AccountErrorInfo>& error);
 
     // Signing in
 
-    /// Waits for a sign-out that is under way. Gives the number that set_account_session() wants.
+    /// Waits until a sign-out in progress has finished. Returns the number that set_account_session()
+    /// requires.
     QFuture<std::int64_t> begin_sign_in();
-    /// Installs and saves the session that a sign-in has brought.
+    /// Installs and saves the session that a sign-in has returned.
     QFuture<SetSessionResult> set_account_session(bridge::AccountSession session, std::int64_t sign_in);
     /// Returns the notice that the next sign-in page shows first, and clears it.
     Words take_pending_sign_in_notice() { return std::exchange(pending_sign_in_notice_, {}); }
     bool has_pending_sign_in_notice() const { return !pending_sign_in_notice_.empty(); }
 
-    /// Takes up the login that was saved when the app ran last. Gives the reason when that can't be told.
+    /// Restores the login that was saved by the last run of the app. Returns an error if it couldn't be
+    /// checked.
     QFuture<std::expected<void, RestoreFailure>> restore_account_session_once();
-    /// An older version may have given the two-step verification key away: tell the person to replace it, and
-    /// acknowledge that here.
+    /// Returns true if an older version of the app may have exposed the two-step verification key. Ask the
+    /// user to replace it, and then call acknowledge_totp_rebind().
     bool totp_rebind_required() const { return totp_rebind_required_; }
     void acknowledge_totp_rebind();
 
-    // Signing out. Nobody is signed in as soon as these return; the future tells how the rest went.
+    // Signing out. The user is signed out as soon as these functions return; the future has the result of the
+    // rest.
 
-    /// On every device of the account. Takes up to 35 seconds without a network.
+    /// Signs out on all devices of the account. Takes up to 35 seconds without a network.
     QFuture<SignOutResult> sign_out_once();
     bool signing_out() const { return signing_out_.isRunning(); }
     std::chrono::milliseconds server_sign_out_timeout = std::chrono::seconds(35);
-    /// On this computer alone, without asking the service.
+    /// Signs out on this computer only, without a request to the account service.
     QFuture<SignOutResult> local_sign_out(Words notice = {});
 
-    // What the pages show
+    // State for the user interface
 
-    /// Why the login couldn't be saved on this computer.
+    /// Returns the reason why the login couldn't be saved on this computer.
     const std::optional<QString>& session_save_error() const { return session_save_error_; }
-    /// Measures the way to the relay again.
+    /// Measures the connection to the relay again.
     QFuture<void> probe_active_pop();
 
  Q_SIGNALS:
     void changed();
-    /// A session with an access token has been installed: by a sign-in, by new tokens, or at the start.
+    /// Emitted when a session with an access token has been installed: after a sign-in, with new tokens, or
+    /// at startup.
     void session_installed();
-    /// Whoever caused it.
+    /// Emitted after every sign-out, regardless of its cause.
     void signed_out();
 
  private:
     using Restored = std::expected<void, RestoreFailure>;
 
-    /// Where the library keeps the login, encrypted.
+    /// Returns the file in which the client library stores the encrypted login.
     static std::filesystem::path session_file();
 
     QFuture<ApiResult<std::string>> request_as(bridge::AccountSession session, std::string method,
@@ -143,8 +149,8 @@ class AccountSessionManager : public QObject {
 
     QFuture<SetSessionResult> install_and_save(bridge::AccountSession session);
     QFuture<std::optional<QString>> persist_session(bridge::AccountSession session);
-    /// Saves the login, or removes the saved one if the session has no tokens, after all that was asked
-    /// before. With a generation it does so only in that one.
+    /// Saves the login, or removes the saved one if the session has no tokens. Waits for earlier calls to
+    /// finish. Does nothing if `generation` is set and no longer current.
     QFuture<std::optional<bridge::AccountErrorInfo>> store_in_turn(bridge::AccountSession session,
                                                                    std::optional<std::int64_t> generation);
 
@@ -165,7 +171,7 @@ class AccountSessionManager : public QObject {
     Words pending_sign_in_notice_;
     std::optional<QString> session_save_error_;
     bool totp_rebind_required_ = false;
-    std::optional<std::int64_t> probing_;  ///< the generation for which that runs
+    std::optional<std::int64_t> probing_;  ///< generation of the probe that is in progress
 
     SharedWork<ApiResult<bridge::AccountSession>> refreshing_;
     SharedWork<ApiResult<bridge::UserProfile>> renewing_profile_;

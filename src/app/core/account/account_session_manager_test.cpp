@@ -29,7 +29,7 @@ class AccountSessionManagerTest : public ::testing::Test {
     AccountSessionManager account{library};
 };
 
-TEST_F(AccountSessionManagerTest, SharesARefreshWithinOneLoginOnly) {
+TEST_F(AccountSessionManagerTest, SharesARefreshOnlyWithinOneLogin) {
     sign_in("ada");
     auto first = account.refresh_account_session();
     auto second = account.refresh_account_session();
@@ -51,7 +51,7 @@ TEST_F(AccountSessionManagerTest, SharesARefreshWithinOneLoginOnly) {
     EXPECT_EQ(account.session()->access_token, "new");
 }
 
-TEST_F(AccountSessionManagerTest, SaysWhyThereAreNoNewTokens) {
+TEST_F(AccountSessionManagerTest, ReportsWhyTheTokensWereNotRefreshed) {
     EXPECT_EQ(result(account.refresh_account_session()).error().error, "not_logged_in");
 
     sign_in("ada");
@@ -64,10 +64,10 @@ TEST_F(AccountSessionManagerTest, SaysWhyThereAreNoNewTokens) {
         {.error = {{bridge::AccountErrorKind::TokenExpired, "invalid_refresh_token", ""}}});
     EXPECT_EQ(result(account.refresh_account_session()).error().error, "invalid_refresh_token");
     EXPECT_EQ(wipes(), before + 1);
-    EXPECT_TRUE(account.session()) << "whoever asked decides whether to sign out";
+    EXPECT_TRUE(account.session()) << "the caller decides whether to sign out";
 }
 
-TEST_F(AccountSessionManagerTest, DropsASignInThatCrossesASignOut) {
+TEST_F(AccountSessionManagerTest, DiscardsASignInThatOverlapsWithASignOut) {
     const std::int64_t attempt = result(account.begin_sign_in());
     auto signing_out = account.sign_out_once();
     EXPECT_TRUE(account.signing_out());
@@ -85,7 +85,7 @@ TEST_F(AccountSessionManagerTest, DropsASignInThatCrossesASignOut) {
               State::Signed);
 }
 
-TEST_F(AccountSessionManagerTest, KeepsALoginThatCannotBeSaved) {
+TEST_F(AccountSessionManagerTest, StaysSignedInIfTheLoginCantBeSaved) {
     library.answer<call::account_save_session>({.error = {{{}, "disk_full", "No space left"}}});
     const auto signed_in = result(account.set_account_session(session_of("ada"), 0));
     EXPECT_EQ(signed_in.state, State::NotSaved);
@@ -104,7 +104,7 @@ TEST_F(AccountSessionManagerTest, KeepsALoginThatCannotBeSaved) {
     EXPECT_FALSE(account.session_save_error());
 }
 
-TEST_F(AccountSessionManagerTest, RemovesALoginOnlyAfterItWasSaved) {
+TEST_F(AccountSessionManagerTest, RemovesTheSavedLoginAfterAPendingSave) {
     auto signed_in = account.set_account_session(session_of("ada"), 0);
     auto signed_out = account.local_sign_out();
     result(account.begin_sign_in());
@@ -112,14 +112,14 @@ TEST_F(AccountSessionManagerTest, RemovesALoginOnlyAfterItWasSaved) {
 
     library.answer<call::account_save_session>({.error = {{{}, "disk_full", ""}}});
     EXPECT_EQ(result(signed_in).state, State::Superseded);
-    EXPECT_FALSE(account.session_save_error()) << "that login has gone";
+    EXPECT_FALSE(account.session_save_error()) << "the user has signed out of that login";
     EXPECT_TRUE(wait_until([&] { return library.asked<call::account_save_session>().size() == 2; }));
     EXPECT_FALSE(std::get<0>(library.asked<call::account_save_session>()[1]).access_token);
     library.answer<call::account_save_session>({});
     EXPECT_FALSE(result(signed_out).removal_error);
 }
 
-TEST_F(AccountSessionManagerTest, WipesTheKeysForEverybodyElse) {
+TEST_F(AccountSessionManagerTest, WipesTheKeysOnSignInButNotOnRefresh) {
     sign_in("ada");
     std::size_t before = wipes();
     library.answer<call::account_refresh>({.session = session_of("ada", "new")});
@@ -158,7 +158,7 @@ TEST_F(AccountSessionManagerTest, WipesTheKeysWhenAnErrorEndsTheSession) {
     }
 }
 
-TEST_F(AccountSessionManagerTest, SignsOutEverywhereAndTellsWhatIsLeft) {
+TEST_F(AccountSessionManagerTest, SignOutReportsWhatCouldntBeCompleted) {
     sign_in("ada");
     int signed_out = 0;
     QObject::connect(&account, &AccountSessionManager::signed_out, [&] { ++signed_out; });
@@ -184,7 +184,7 @@ TEST_F(AccountSessionManagerTest, SignsOutEverywhereAndTellsWhatIsLeft) {
     EXPECT_EQ(left.server_error, "network_error: offline");
 }
 
-TEST(ControllerKeysTest, SignsNothingOnceTheKeysCannotBeForgotten) {
+TEST(ControllerKeysTest, RefusesToSignIfTheKeysCantBeForgotten) {
     FakeLibrary library;
     ControllerKeys keys(library);
     library.fail_call<call::trust_forget_unlocked_controller_keys>("stuck");
@@ -197,7 +197,7 @@ TEST(ControllerKeysTest, SignsNothingOnceTheKeysCannotBeForgotten) {
     EXPECT_EQ(keys.session_or_none(), -1);
 }
 
-TEST(ControllerKeysDeathTest, EndsTheProcessWhenEvenThatFails) {
+TEST(ControllerKeysDeathTest, ExitsIfSigningCantBeRefused) {
     const auto fail_all = [] {
         FakeLibrary library;
         for (int i = 0; i < 2; ++i) library.fail_call<call::trust_forget_unlocked_controller_keys>("stuck");

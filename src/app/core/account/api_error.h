@@ -8,10 +8,10 @@
 
 #include "base/json_record.h"
 
-/// What can go wrong with a request to the account service, and how to read its replies.
+/// Errors of requests to the account service, and functions that read its error replies.
 namespace quillomar::app {
 
-/// The hosts that an account may reach: all of them, or these.
+/// The hosts that an account may access: all of them, or only the listed ones.
 struct HostAccessScope {
     struct ScopedHost {
         std::string host_id;
@@ -23,39 +23,40 @@ struct HostAccessScope {
     std::vector<ScopedHost> hosts = {};
     bool operator==(const HostAccessScope&) const = default;
 };
-/// Nothing when any of it is not as it should be: half a scope would say something else.
+/// Returns std::nullopt if any part is invalid, because an incomplete scope would have another meaning.
 std::optional<HostAccessScope> parse_host_access_scope(const base::JsonValue& value);
 
-/// Why a request brought nothing.
+/// The reason why a request to the account service has failed.
 struct AccountApiError {
     enum class Kind {
-        Refused,  ///< `error` is the service's code, or "http_503", or one of ours: "token_expired" (there is
-                  ///< no token), "network_timeout", "invalid_response"
-        NotRenewed,  ///< the token has expired, and `error` is why there is no new one
-        NotSent,     ///< the service couldn't be reached; `message` says why
+        /// `error` is the service's code, or "http_503", or one of the app's own codes: "token_expired"
+        /// (there is no token), "network_timeout", "invalid_response"
+        Refused,
+        NotRenewed,  ///< the token has expired, and `error` is the reason why it couldn't be renewed
+        NotSent,     ///< the service couldn't be reached; see `message`
     };
     Kind kind = Kind::Refused;
     std::string error;
     std::string message = {};
     std::optional<std::string> reason_code = {};
     std::optional<HostAccessScope> scope = {};
-    std::optional<int> status = {};  ///< of the reply
+    std::optional<int> status = {};  ///< HTTP status of the reply
 
-    /// The token can't be renewed because nobody is signed in any more.
+    /// Returns true if the token can't be renewed because no user is signed in any longer.
     bool session_ended() const;
-    /// For a person who wants to know more: the code with the message.
+    /// Returns the code and the message, for the details that experts can open.
     std::string text() const;
 };
 template <typename T>
 using ApiResult = std::expected<T, AccountApiError>;
 
-/// Codes of a reply that a newer access token would have got round.
+/// Returns true for error codes that a new access token can resolve.
 bool is_token_expiry_word(std::string_view code);
 
-/// What an error reply says.
+/// Parses an error reply.
 AccountApiError parse_api_error(std::string_view body, int status);
 
-/// A reply's body as a record. One that can't be read gives "invalid_response"; an earlier error stays.
+/// Parses the body of a reply. Returns "invalid_response" if that fails, and passes on an earlier error.
 template <typename Record>
 ApiResult<Record> read_reply(const ApiResult<std::string>& body) {
     if (!body) return std::unexpected(body.error());

@@ -7,7 +7,7 @@
 namespace quillomar::app {
 namespace {
 
-TEST(ApiErrorTest, ReadsWhatTheServiceSays) {
+TEST(ApiErrorTest, ParsesErrorResponses) {
     const struct {
         const char* body;
         const char* error;
@@ -32,7 +32,7 @@ TEST(ApiErrorTest, ReadsWhatTheServiceSays) {
     }
 }
 
-TEST(ApiErrorTest, ReadsAScopeOnlyWhole) {
+TEST(ApiErrorTest, RejectsIncompleteScopes) {
     const auto scope = [](const std::string& text) {
         return parse_api_error(R"({"error":"x","governance_scope":)" + text + "}", 403).scope;
     };
@@ -46,7 +46,7 @@ TEST(ApiErrorTest, ReadsAScopeOnlyWhole) {
         EXPECT_FALSE(scope(broken)) << broken;
 }
 
-TEST(UserProfileTest, ReadsBothSpellings) {
+TEST(UserProfileTest, AcceptsCamelCaseAndSnakeCase) {
     const auto profile = parse_user_profile(R"({"user":{
         "userId":"u","email":"a@b","display_name":"Ada","role":"ADMIN","tenantRole":"OWNER","account_number":"7",
         "max_concurrent_remote_sessions":3,"connectRv2Required":true,"mfaEnabled":true,"other":[]}})");

@@ -15,15 +15,15 @@ struct ControllerHardwareCheck {
     std::string detail;
 };
 
-/// Whether this computer can keep a controller key. The library is asked once; who wants to know again starts
-/// the app again.
+/// Finds out whether this computer can store a controller key. The client library is called only once; the
+/// result doesn't change until the app is restarted.
 class ControllerCapabilityStore : public QObject {
     Q_OBJECT
  public:
     explicit ControllerCapabilityStore(Library& library) : library_(library) {}
 
     QFuture<ControllerHardwareCheck> controller_hardware_status_cached();
-    /// Nothing until the answer is there.
+    /// Returns std::nullopt until the library has answered.
     const std::optional<ControllerHardwareCheck>& check() const { return check_; }
 
  Q_SIGNALS:

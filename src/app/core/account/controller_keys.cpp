@@ -24,7 +24,7 @@ void ControllerKeys::use_account(const std::string& account_id) {
     if (account_id_ == account_id) return;
     const auto device_key = library_.ask<call::trust_use_account>(account_id);
     if (!device_key)
-        log_error("trust", "the account's keys were not selected", device_key.error().toStdString());
+        log_error("trust", "selecting the account's keys failed", device_key.error().toStdString());
     account_id_ = device_key ? std::optional(account_id) : std::nullopt;
     device_key_file_ = device_key.value_or("");
 }

@@ -9,25 +9,27 @@
 
 namespace quillomar::app {
 
-/// The keys of the account that is signed in. No other account can use them, and unlocked ones never outlive
-/// the session.
+/// Controls access to the signed-in account's controller keys. No other account can use them, and they don't
+/// stay unlocked after the session has ended.
 class ControllerKeys {
  public:
     explicit ControllerKeys(Library& library) : library_(library) {}
 
-    /// Selects the account's keys in the client library. The id is empty if nobody is signed in, or if the
+    /// Selects the account's keys in the client library. The id is empty if no user is signed in, or if the
     /// account isn't known yet.
     void use_account(const std::string& account_id);
     /// Returns the path of the account's device key, which may not exist yet.
     const std::string& device_key_file() const { return device_key_file_; }
 
-    /// Wipes the unlocked keys. If that fails twice, nothing is signed any more in this process; and if even
-    /// that can't be had, the process ends.
+    /// Wipes the unlocked keys. If that fails twice, disables signing for the rest of the process. If that
+    /// fails, too, exits the process.
     void forget_unlocked(std::string_view reason);
 
-    /// What the library's calls that sign are given; -1, which signs nothing, once signing is refused.
+    /// Returns the key session to pass to signing calls of the library. Returns -1, with which nothing is
+    /// signed, if signing is disabled.
     std::int64_t session_or_none() const;
-    /// So many times they have been wiped. What was begun before may sign nothing any more.
+    /// Returns how often the keys have been wiped. Operations that started before the last wipe must not sign
+    /// anything.
     int wipes() const { return wipes_; }
 
  private:

@@ -6,11 +6,13 @@ namespace quillomar::app {
 
 QString generate_initial_password() {
     constexpr qsizetype kLength = 17;
-    // Without I, O, i, l, o, 0 and 1, which look alike.
+    // Without I, O, i, l, o, 0 and 1, which are easily confused.
     constexpr std::string_view kAlphabet = "ABCDEFGHJKLMNPQRSTUVWXYZabcdefghjkmnpqrstuvwxyz23456789";
-    constexpr std::size_t kFair = 256 / kAlphabet.size() * kAlphabet.size();  // each letter as likely
+    // Random bytes from this value on are skipped, so that all characters are equally likely.
+    constexpr std::size_t kFair = 256 / kAlphabet.size() * kAlphabet.size();
 
-    QString password = QStringLiteral("Zq!");  // for services that want a sign and both cases
+    // The prefix satisfies services that require a special character and both cases.
+    QString password = QStringLiteral("Zq!");
     while (password.size() < kLength) {
         std::array<std::uint8_t, 1> random;
         crypto::fill_random(random);

@@ -4,7 +4,7 @@
 
 namespace quillomar::app {
 
-/// A first password for somebody else: 17 characters that are hard to guess and easy to read out.
+/// Returns an initial password for another user: 17 characters, hard to guess and easy to read out.
 QString generate_initial_password();
 
 }  // namespace quillomar::app

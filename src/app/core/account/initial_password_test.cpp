@@ -7,7 +7,7 @@
 namespace quillomar::app {
 namespace {
 
-TEST(InitialPasswordTest, IsMadeOfLettersThatCanBeReadOut) {
+TEST(InitialPasswordTest, AvoidsAmbiguousCharacters) {
     std::set<QChar> used;
     for (int i = 0; i < 500; ++i) {
         const QString password = generate_initial_password();

@@ -5,19 +5,19 @@
 #include "app/core/common/words.h"
 #include "app/shell/key_store.h"
 
-/// What people read of how this computer keeps its controller key. They decide by it whom they trust, so it
-/// follows from what the key store says of itself, and from nothing else.
+/// Texts about how this computer protects its controller key. Users decide by them which devices they trust,
+/// so the texts depend only on what the key store reports.
 namespace quillomar::app {
 
 struct KeyStorageTexts {
-    Text seal;     ///< in a word or three
-    Text storage;  ///< where the key lies
+    Text seal;     ///< one to three words
+    Text storage;  ///< where the key is stored
     Text protection;
-    Text after_failure;  ///< what to do when no key could be made
+    Text after_failure;  ///< what to do if no key could be created
 };
 const KeyStorageTexts& key_storage_texts(shell::KeyGuard guard = shell::key_guard());
 
-/// Why controller functions are off, by the reason that the client library gives.
+/// Returns the reason why controller functions are unavailable. `reason` is a code of the client library.
 Words controller_hardware_reason_text(std::string_view reason, shell::KeyGuard guard = shell::key_guard());
 
 }  // namespace quillomar::app

@@ -36,7 +36,7 @@ bool is_there(const std::filesystem::path& file) {
     return std::filesystem::exists(file, error);
 }
 
-/// Leaves the id where other programs of the system look for it.
+/// Also stores the id in a file for other programs of the system.
 std::expected<std::string, std::string> persist_device_id(std::string id) {
     if (id.size() != 32 || id.find_first_not_of("0123456789abcdef") != std::string::npos)
         return fail("invalid device id: " + id);
@@ -109,7 +109,7 @@ QFuture<Registration::Result> Registration::register_local_device(bridge::Accoun
     co_return result;
 }
 
-/// The host's id, if this computer can be controlled: people know it under one id.
+/// Returns the host's id if this computer is a host, so that users know it under one id only.
 QFuture<std::expected<std::string, std::string>> Registration::resolve_local_device_id() {
     const bool is_host = is_there(key_file("host.key"));
     if (!is_host) {
@@ -208,7 +208,7 @@ void Registration::set_host(HostRegistration host) {
     Q_EMIT changed();
 }
 
-/// Once for each installation: what has succeeded leaves a mark.
+/// Runs once per installation: a marker file records that it has succeeded.
 QFuture<void> Registration::migrate_to_session_custody() {
     if (is_there(migration_marker())) co_return;
     const auto answer = co_await library_.ask<call::trust_migrate_controller_key_to_session_custody>();

@@ -17,36 +17,38 @@ class AccountSessionManager;
 struct DeviceRegistrationResult {
     enum class State { Registered, PendingApproval, OwnershipConflict, QuotaExceeded, NetworkError, Failed };
     State state = State::Registered;
-    std::string device_id = {};  ///< empty when it couldn't be found out
-    std::string message = {};    ///< why it isn't registered
+    std::string device_id = {};  ///< empty if it couldn't be determined
+    std::string message = {};    ///< why the device isn't registered
 };
 DEBUG_ENUM(DeviceRegistrationResult::State, Registered, PendingApproval, OwnershipConflict, QuotaExceeded,
            NetworkError, Failed)
 
-/// This computer as a host of the account.
+/// The registration of this computer as a host of the account.
 struct HostRegistration {
     enum class State { Idle, InProgress, Registered, Failed, Unavailable };
     State state = State::Idle;
-    std::string error = {};   ///< the code or text of the last failure, until a registration succeeds
-    bool needs_totp = false;  ///< the account wants a six-digit code for it
+    std::string error = {};   ///< code or message of the last failure, until a registration succeeds
+    bool needs_totp = false;  ///< true if the account requires a six-digit code for the registration
 };
 
-/// Makes this computer known to the account of whoever signs in: as one of its devices, and as a host if it
-/// can be controlled.
+/// Registers this computer with the signed-in user's account: as a device, and as a host if it can be
+/// controlled.
 class Registration : public QObject {
     Q_OBJECT
  public:
     Registration(Library& library, AccountSessionManager& account);
 
-    /// Nothing when nobody is signed in. Who asks while it runs shares the answer, as below.
+    /// Returns std::nullopt if no user is signed in. If a registration is already in progress, returns its
+    /// result; so does run_trust_startup_once().
     QFuture<std::optional<DeviceRegistrationResult>> register_device_once();
-    /// Also moves an old controller key to where it is kept now.
+    /// Registers this computer as a host, if it is one. Also moves an old controller key to its current
+    /// storage.
     QFuture<void> run_trust_startup_once();
-    /// For an account that wants the code of the person's authenticator before it takes a new host. The error
-    /// is the code of what failed.
+    /// Registers a host with an account that requires a code from the user's authenticator for that. Errors
+    /// are codes.
     QFuture<Outcome<std::string>> register_host_with_code(QString totp_code);
 
-    /// The id under which this computer stands in the account's list of devices.
+    /// Returns the id of this computer in the account's list of devices.
     const std::string& this_device_id() const { return this_device_id_; }
     const HostRegistration& host() const { return host_; }
 

@@ -55,9 +55,9 @@ class RegistrationTest : public ::testing::Test {
     Registration registration{library, account};
 };
 
-TEST_F(RegistrationTest, FollowsASignIn) {
+TEST_F(RegistrationTest, RegistersDeviceAndHostAfterSignIn) {
     make_host();
-    EXPECT_FALSE(result(registration.register_device_once())) << "nobody is signed in";
+    EXPECT_FALSE(result(registration.register_device_once())) << "no user is signed in";
     sign_in();
     library.answer<call::account_register_device>({});
     library.answer<call::trust_local_status>({});
@@ -89,7 +89,7 @@ TEST_F(RegistrationTest, RegistersTheDeviceAgainWhenItBecomesAHost) {
     EXPECT_EQ(std::get<3>(registered.back()), "linux");
 }
 
-TEST_F(RegistrationTest, TellsWhyThisComputerIsNoDeviceOfTheAccount) {
+TEST_F(RegistrationTest, ReportsWhyTheDeviceIsntRegistered) {
     using Kind = bridge::AccountErrorKind;
     sign_in();
     register_device({});
@@ -113,7 +113,7 @@ TEST_F(RegistrationTest, TellsWhyThisComputerIsNoDeviceOfTheAccount) {
     EXPECT_EQ(registration.this_device_id(), "");
 }
 
-TEST_F(RegistrationTest, OfOneLoginIsNothingToTheNext) {
+TEST_F(RegistrationTest, IgnoresResultsOfThePreviousLogin) {
     sign_in();
     auto old = registration.register_device_once();
     account.local_sign_out();
@@ -126,7 +126,7 @@ TEST_F(RegistrationTest, OfOneLoginIsNothingToTheNext) {
     EXPECT_EQ(result(current)->state, DeviceState::Registered);
 }
 
-TEST_F(RegistrationTest, TellsWhyThisComputerIsNoHostOfTheAccount) {
+TEST_F(RegistrationTest, ReportsWhyTheHostIsntRegistered) {
     sign_in();
     library.answer_always<call::trust_local_status>({});
     result(registration.run_trust_startup_once());
@@ -144,7 +144,7 @@ TEST_F(RegistrationTest, TellsWhyThisComputerIsNoHostOfTheAccount) {
     EXPECT_FALSE(registration.host().needs_totp);
 }
 
-TEST_F(RegistrationTest, AddsThisComputerWithTheCode) {
+TEST_F(RegistrationTest, RegistersTheHostWithATotpCode) {
     EXPECT_EQ(result(registration.register_host_with_code("123456")).error(), "token_expired");
     sign_in();
     make_host();
@@ -174,7 +174,7 @@ TEST_F(RegistrationTest, AddsThisComputerWithTheCode) {
     EXPECT_TRUE(registration.host().needs_totp);
 }
 
-TEST_F(RegistrationTest, MovesAnOldControllerKeyOnce) {
+TEST_F(RegistrationTest, MigratesAnOldControllerKeyOnce) {
     sign_in();
     library.answer_always<call::trust_local_status>({.status = {{.has_controller_key = true}}});
     library.answer<call::trust_migrate_controller_key_to_session_custody>(

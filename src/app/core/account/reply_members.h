@@ -8,13 +8,13 @@
 #include "base/json_part.h"
 #include "base/result.h"
 
-/// Reading replies of the account service that may give a value under several names, and under all of them at
-/// once.
+/// Helpers for replies in which the account service may send a value under several names, even under all of
+/// them.
 namespace quillomar::app {
 
 using Members = std::map<std::string, base::JsonValue>;
 
-/// The first of these members that has a value.
+/// Returns the first of these members that has a value.
 template <typename T>
 ApiResult<std::optional<T>> first_of(const Members& members, std::initializer_list<const char*> names) {
     for (const char* const name : names) {
@@ -28,7 +28,7 @@ ApiResult<std::optional<T>> first_of(const Members& members, std::initializer_li
     return std::nullopt;
 }
 
-/// Anything but a boolean says nothing.
+/// Returns std::nullopt if the member isn't a boolean.
 inline std::optional<bool> boolean(const Members& members, const char* name) {
     const auto member = members.find(name);
     const bool* const value = member == members.end() ? nullptr : std::get_if<bool>(&member->second.content);

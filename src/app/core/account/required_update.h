@@ -11,37 +11,37 @@
 
 namespace quillomar::app {
 
-/// What people are told where this version of the app is refused.
+/// Shown if the account service rejects this version of the app.
 extern const Text kVersionNoLongerSupported;
 
-/// The dialog about a new version, while there is one: whoever finds the need for an update, one dialog asks
-/// for it, once for each version since the app started, and once more when that becomes required. One that is
-/// required takes the place of one that isn't.
+/// Decides when to show the dialog about a new version. It is shown once per version while the app runs, and
+/// once more if that version becomes required. A required update replaces the dialog of an optional one.
 class RequiredUpdate : public QObject {
     Q_OBJECT
  public:
     struct Prompt {
-        std::optional<bridge::UpdateCheckResult> result = {};  ///< nothing when the check has failed
+        std::optional<bridge::UpdateCheckResult> result = {};  ///< std::nullopt if the check has failed
         bool required = true;
-        bool back_to_sign_in = false;  ///< offered in place of "Not now"
+        /// True if the dialog offers to return to the sign-in page instead of "Not now".
+        bool back_to_sign_in = false;
     };
 
     explicit RequiredUpdate(Library& library) : library_(library) {}
 
-    /// The account service takes this version no more.
+    /// Returns true if the account service rejects this version of the app.
     bool upgrade_required() const { return upgrade_required_; }
-    /// What the dialog is to show.
+    /// Returns the content of the dialog, or std::nullopt if it is closed.
     const std::optional<Prompt>& prompt() const { return prompt_; }
 
-    /// The service has refused this version: looks for a newer one and opens the dialog.
+    /// Checks for a newer version and opens the dialog. Call it if the service has rejected this version.
     QFuture<void> prompt_required_update(bridge::AccountSession session);
-    /// Opens the dialog for what a check has found, unless one is open or has been for this version.
+    /// Opens the dialog, unless one is open or this version has already been offered.
     void offer(Prompt prompt);
-    /// The person has dismissed it.
+    /// Call when the user has dismissed the dialog.
     void close();
-    /// The service has answered as it should.
+    /// Call when the service has accepted a request.
     void version_accepted();
-    /// Whoever the service has refused is signed out.
+    /// Call when the user has been signed out.
     void session_ended();
 
  Q_SIGNALS:
@@ -53,9 +53,9 @@ class RequiredUpdate : public QObject {
     Library& library_;
     bool upgrade_required_ = false;
     std::optional<Prompt> prompt_;
-    std::set<std::pair<std::string, bool>> asked_;  // by latest version, and whether it was required
+    std::set<std::pair<std::string, bool>> asked_;  // latest version, and whether it was required
     int sessions_ended_ = 0;
-    std::optional<int> checking_;  // since so many sessions have ended
+    std::optional<int> checking_;  // value of sessions_ended_ at the start of the check in progress
 };
 
 }  // namespace quillomar::app

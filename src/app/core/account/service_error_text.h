@@ -14,7 +14,7 @@ inline constexpr Text kServiceFailed{u"The account service couldn't do that. Ple
                                      u"账号服务未能完成此操作，请稍后重试。",
                                      u"帳號服務未能完成此操作，請稍後再試。"};
 
-/// What people read of a request that failed, where nothing more is known of its code. That is for the log.
+/// Returns what users see of a failed request if its code has no text of its own. The code is only logged.
 Words service_error_text(const AccountApiError& error);
 
 }  // namespace quillomar::app

@@ -1,4 +1,4 @@
-// How AccountSessionManager takes up the login that was saved when the app ran last.
+// The part of AccountSessionManager that restores the login that was saved by the last run of the app.
 
 #include "app/core/account/account_session_manager.h"
 #include "app/core/common/app_logger.h"
@@ -34,7 +34,7 @@ constexpr Text kAnotherService{
     u"此版本的 Quillomar 使用另一个账号服务，请重新登录。",
     u"此版本的 Quillomar 使用另一個帳號服務，請重新登入。"};
 
-/// An older version may have left it beside the saved login.
+/// Returns the marker file that an older version may have left next to the saved login.
 std::filesystem::path totp_rebind_marker(std::filesystem::path session_file) {
     return session_file += ".totp-rebind-required";
 }
@@ -47,7 +47,7 @@ std::string without_seed_mark(std::string text) {
 
 RestoreFailure advice(Words words) { return {.text = std::move(words), .gives_advice = true}; }
 
-/// Why the app can't go on with what the library has said about the saved login; nothing when it can.
+/// Returns the reason why the app can't continue with the library's result, or std::nullopt if it can.
 std::optional<RestoreFailure> restore_failure(const bridge::AccountErrorInfo& outcome, const QString& path) {
     const std::string& code = outcome.code;
     if (code == "legacy_session_seed_not_removed" || code == "session_file_not_removed") {
@@ -98,8 +98,7 @@ QFuture<AccountSessionManager::Restored> AccountSessionManager::restore_account_
     const bool usable = loaded.session && (!loaded.error || code == "legacy_totp_seed_scrubbed");
     const bool signed_in = usable && loaded.session->access_token;
     if (signed_in && !loaded.session->base_url.empty() && loaded.session->base_url != service.origin) {
-        log_warn("account", "the saved login of another account service was dropped",
-                 loaded.session->base_url);
+        log_warn("account", "removing the saved login of another account service", loaded.session->base_url);
         pending_sign_in_notice_ = kAnotherService;
         co_await remove_saved_login();
         co_return {};
@@ -109,7 +108,7 @@ QFuture<AccountSessionManager::Restored> AccountSessionManager::restore_account_
     if (signed_in) {
         probe_active_pop();
         Q_EMIT session_installed();
-        renew_profile();  // nobody waits for it: what was saved does until then
+        renew_profile();  // runs in the background; the saved profile is used until then
     }
     co_return {};
 }

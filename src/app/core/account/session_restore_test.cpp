@@ -29,7 +29,7 @@ class SessionRestoreTest : public ::testing::Test {
                 .refresh_token = "again",
                 .user = {{.id = user, .email = "saved@example.com", .display_name = {}}}};
     }
-    /// What the start page says when it fails.
+    /// Returns the error that the start page shows, or an empty string.
     QString restore(const bridge::AccountSessionResult& loaded) {
         library.answer<call::account_load_session>(loaded);
         const auto restored = result(account.restore_account_session_once());
@@ -53,7 +53,7 @@ TEST_F(SessionRestoreTest, DoesntWaitForTheService) {
     EXPECT_EQ(*account.session(), stored("ada"));
 }
 
-TEST_F(SessionRestoreTest, BringsTheProfileUpToDate) {
+TEST_F(SessionRestoreTest, UpdatesTheProfile) {
     library.answer<call::account_save_session>({});
     EXPECT_EQ(restore({.session = stored("ada")}), "");
     EXPECT_TRUE(wait_until([&] { return saves() == 1; }));
@@ -62,7 +62,7 @@ TEST_F(SessionRestoreTest, BringsTheProfileUpToDate) {
     EXPECT_EQ(std::get<0>(library.asked<call::account_save_session>()[0]), *account.session());
 }
 
-TEST_F(SessionRestoreTest, TakesNewTokens) {
+TEST_F(SessionRestoreTest, RenewsExpiredTokens) {
     answer = {.status = 401, .body = R"({"error":"token_expired"})"};
     bridge::AccountSession renewed = stored("ada");
     renewed.access_token = "new";
@@ -73,14 +73,14 @@ TEST_F(SessionRestoreTest, TakesNewTokens) {
     EXPECT_EQ(account.session()->access_token, "new");
 }
 
-TEST_F(SessionRestoreTest, KeepsTheStoredProfileWithoutTheService) {
+TEST_F(SessionRestoreTest, KeepsTheStoredProfileIfTheServiceFails) {
     answer = {.status = 503, .body = ""};
     EXPECT_EQ(restore({.session = stored("ada")}), "");
     EXPECT_TRUE(wait_until([&] { return !server.requests().empty(); }));
     EXPECT_EQ(account.profile()->email, "saved@example.com");
 }
 
-TEST_F(SessionRestoreTest, WritesNothingForSomebodyUnknown) {
+TEST_F(SessionRestoreTest, SavesNothingIfTheUserIsUnknown) {
     for (const HttpServer::Answer& useless :
          {HttpServer::Answer{.status = 503}, HttpServer::Answer{.body = "{}"}}) {
         answer = useless;
@@ -91,7 +91,7 @@ TEST_F(SessionRestoreTest, WritesNothingForSomebodyUnknown) {
     EXPECT_EQ(saves(), 0);
 }
 
-TEST_F(SessionRestoreTest, StopsWhenSomebodySignsOutMeanwhile) {
+TEST_F(SessionRestoreTest, StopsIfTheUserSignsOutDuringTheRestore) {
     library.answer<call::account_load_session>({.session = stored("ada")});
     auto restored = account.restore_account_session_once();
     account.local_sign_out();
@@ -99,11 +99,11 @@ TEST_F(SessionRestoreTest, StopsWhenSomebodySignsOutMeanwhile) {
     EXPECT_FALSE(account.session());
 }
 
-TEST_F(SessionRestoreTest, TellsWhatIsWrongWithTheSavedLogin) {
+TEST_F(SessionRestoreTest, ReportsProblemsWithTheSavedLogin) {
     const std::string mark = "[legacy_totp_seed_found]";
     const struct {
         std::string code, message;
-        QString said;  // nothing: the person has to sign in again
+        QString said;  // empty if the user just has to sign in again
         bool rebind;
     } cases[] = {
         {"another_instance_running", "", "in another window", false},
@@ -124,7 +124,7 @@ TEST_F(SessionRestoreTest, TellsWhatIsWrongWithTheSavedLogin) {
     }
 }
 
-TEST_F(SessionRestoreTest, RemembersThatAKeyMustBeReplaced) {
+TEST_F(SessionRestoreTest, RemembersThatTotpMustBeSetUpAgain) {
     const auto marker =
         home / "Library/Application Support/Quillomar/account-session.json.totp-rebind-required";
     std::filesystem::create_directories(marker.parent_path());

@@ -5,8 +5,8 @@
 
 namespace quillomar::app {
 
-/// Work that runs once at a time: whoever asks while it runs shares its answer. What was begun for an earlier
-/// generation of the session is shared with nobody.
+/// Runs an operation at most once at a time. Calls during the operation get its result, unless it was started
+/// in an earlier generation of the session.
 template <typename T>
 class SharedWork {
  public:

@@ -1,4 +1,4 @@
-// How AccountSessionManager lets go of the account.
+// The part of AccountSessionManager that signs the user out.
 
 #include "app/core/account/account_session_manager.h"
 #include "app/core/common/app_logger.h"

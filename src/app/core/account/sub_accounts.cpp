@@ -74,7 +74,7 @@ void SubAccounts::end(Words error) {
     Q_EMIT changed();
 }
 
-/// Somebody else is signed in, or nobody.
+/// Called when another user has signed in, or the user has signed out.
 void SubAccounts::forget() {
     items_.clear();
     known_ = false;

@@ -19,7 +19,7 @@ struct SubAccount {
     std::string role;
     std::optional<std::string> tenant_role;
     std::string status;
-    std::int32_t depth = 0;  ///< 1 for those right below the top
+    std::int32_t depth = 0;  ///< 1 directly below the top account
     JSON_RECORD(SubAccount, id, email, camel(display_name), role, camel(tenant_role), status, depth)
 
     const std::string& role_in_tenant() const { return tenant_role ? *tenant_role : role; }
@@ -33,29 +33,29 @@ struct NewSubAccount {
     QString role;
 };
 
-/// The accounts that the signed-in person keeps for others. One thing at a time: what is asked for while
-/// something else is under way doesn't happen.
+/// The accounts that the signed-in user manages for others. Only one operation runs at a time; others are
+/// ignored until it has finished.
 class SubAccounts : public QObject {
     Q_OBJECT
  public:
     explicit SubAccounts(AccountSessionManager& account);
 
     const std::vector<SubAccount>& items() const { return items_; }
-    /// Whether the service has told the list.
+    /// Returns true once the service has sent the list.
     bool known() const { return known_; }
     bool busy() const { return busy_; }
-    /// Why the last thing that was asked for didn't happen.
+    /// Returns the reason why the last operation has failed.
     const Words& error() const { return error_; }
 
-    /// Asks the service for the list.
+    /// Requests the list from the service.
     QFuture<void> refresh();
-    /// False when there is no new account.
+    /// Returns false if no account was created.
     QFuture<bool> create(NewSubAccount account);
     QFuture<void> change_role(std::string id, std::string role);
     QFuture<void> disable(std::string id);
 
-    /// Of accounts that were made here: nobody can look these passwords up again, so they stay until the
-    /// person has passed them on.
+    /// The initial password of an account that was created here. It can't be looked up again, so it is kept
+    /// until the user has passed it on.
     struct FirstPassword {
         QString email;
         QString password;
@@ -72,11 +72,12 @@ class SubAccounts : public QObject {
     void end(Words error = {});
     void forget();
     QFuture<void> load();
-    /// False when the service refuses it; then that is the end.
+    /// Returns false if the service has rejected the request, or the session has changed. The operation has
+    /// ended then.
     QFuture<bool> send(std::string method, std::string path, std::string body);
 
     AccountSessionManager& account_;
-    std::int64_t generation_ = 0;  // of the session that all this belongs to
+    std::int64_t generation_ = 0;  // generation of the session that the members below belong to
     std::vector<SubAccount> items_;
     bool known_ = false;
     bool busy_ = false;

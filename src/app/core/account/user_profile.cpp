@@ -46,7 +46,7 @@ ApiResult<UserProfile> parse_user_profile(const std::string& body) {
     const bool wrapped =
         user != reply.end() && std::holds_alternative<base::JsonValue::Object>(user->second.content);
     if (!wrapped) return read_profile(reply);
-    return read_profile(base::read_part<Members>(user->second).value());  // an object can't fail
+    return read_profile(base::read_part<Members>(user->second).value());  // can't fail for an object
 }
 
 bool is_account_admin(const UserProfile* profile) {

@@ -5,10 +5,10 @@
 
 namespace quillomar::app {
 
-/// The profile in a reply of the account service: the body itself, or its "user".
+/// Reads the profile from a reply of the account service: from its "user" member, or from the body itself.
 ApiResult<client::bridge::UserProfile> parse_user_profile(const std::string& body);
 
-/// May look after the account: its people and its devices. Nobody is none.
+/// Returns true if this user may manage the account's users and devices. Returns false for nullptr.
 bool is_account_admin(const client::bridge::UserProfile* profile);
 
 }  // namespace quillomar::app

@@ -11,10 +11,10 @@
 
 namespace quillomar::app {
 
-/// Two slow requests mustn't hold up all others, nor Qt, which paints with the same threads.
+/// Large enough that slow requests don't block other ones, or Qt, which paints on the same threads.
 constexpr int kMostThreads = 32;
 constexpr std::chrono::seconds kLongestEnd{3};
-constexpr std::chrono::milliseconds kLastWords{100};  // for what the library has yet to send
+constexpr std::chrono::milliseconds kLastWords{100};  // time for the client library to send its last messages
 
 App::App(Library& library_) : library(library_) {
     QThreadPool::globalInstance()->setMaxThreadCount(kMostThreads);

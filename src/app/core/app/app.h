@@ -21,8 +21,8 @@
 
 namespace quillomar::app {
 
-/// All that the app knows and does, in parts that live as long as it does. What follows in one part from a
-/// change in another stands in the constructor.
+/// Owns all parts of the app's logic. They live as long as the app. The constructor connects parts that react
+/// to changes of other parts.
 class App : public QObject {
     Q_OBJECT
  public:
@@ -48,10 +48,10 @@ class App : public QObject {
     Connector connector{library, account, controller_capability, sessions, stage};
     Start start{*this};
 
-    /// The person closes the window: that ends the open sessions, or the app when there are none.
+    /// Call when the user closes the window. Ends the open sessions, or the app if there are none.
     void close_requested();
-    /// Ends all sessions and wipes the controller keys, and then the process; after three seconds whatever
-    /// hangs. Hosts that don't hear of the end refuse everybody else for half a minute.
+    /// Ends all sessions, wipes the controller keys and exits the process, after three seconds at the latest.
+    /// Hosts that aren't notified of the end reject other controllers for half a minute.
     void end();
 
  Q_SIGNALS:

@@ -12,16 +12,19 @@ namespace quillomar::app {
 namespace {
 
 constexpr std::chrono::milliseconds kPatience{2000};
-constexpr std::chrono::milliseconds kPause{10};  // for one that has the name and doesn't listen yet
-constexpr std::chrono::seconds kLongestEnd{4};   // an app that ends has three
+// Pause before another attempt, if the other instance has the lock but doesn't listen yet.
+constexpr std::chrono::milliseconds kPause{10};
+// An instance that is shutting down exits within three seconds.
+constexpr std::chrono::seconds kLongestEnd{4};
 constexpr std::size_t kLongestName = 107;
 constexpr char kComeForward = 'a', kComing = 'c', kEnding = 'e';
 
-/// A socket's name in no folder: the system forgets it with the process, so that nothing stays behind after a
-/// crash.
+/// The address of an abstract socket. Unlike a file, the system removes it with the process, so nothing
+/// remains after a crash.
 struct Name {
     sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
-    socklen_t length = offsetof(sockaddr_un, sun_path);  // without a name yet: bind() finds a free one
+    // Length of an empty name, for which bind() selects a free one.
+    socklen_t length = offsetof(sockaddr_un, sun_path);
 
     Name() = default;
     explicit Name(std::string_view text) {
@@ -38,21 +41,23 @@ base::FileDescriptor new_socket() {
     return base::FileDescriptor(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
 }
 
-/// Anybody on this computer sees the name.
+/// The socket's name is visible to all users of this computer.
 bool is_same_user(int socket) {
     ucred peer{};
     socklen_t length = sizeof peer;
     return ::getsockopt(socket, SOL_SOCKET, SO_PEERCRED, &peer, &length) == 0 && peer.uid == ::getuid();
 }
 
-/// What the one says that has the lock; nothing when it ends, has ended or doesn't listen yet.
+/// Contacts the instance that holds the lock. Returns std::nullopt if it is shutting down, has exited or
+/// doesn't listen yet.
 std::optional<SingleInstance::Place> ask(Name name) {
     const base::FileDescriptor other = new_socket();
     if (::connect(other.get(), name.get(), name.length) != 0) {
         if (errno == ECONNREFUSED) return std::nullopt;
         return SingleInstance::Place::Unanswered;
     }
-    if (!is_same_user(other.get())) return std::nullopt;  // it has the name of one that ended
+    // Another user's process has reused the name of an instance that has exited.
+    if (!is_same_user(other.get())) return std::nullopt;
     char word = kComeForward;
     if (::send(other.get(), &word, 1, MSG_NOSIGNAL) != 1) return std::nullopt;
     pollfd answer{.fd = other.get(), .events = POLLIN, .revents = 0};
@@ -75,7 +80,7 @@ SingleInstance::Place SingleInstance::take(const std::filesystem::path& folder) 
             listen_for_callers();
             return Place::Mine;
         }
-        // Where nothing can be locked, nobody else has done it.
+        // If the folder doesn't support locks, no other instance has one.
         if (!std::holds_alternative<base::FileLock::Busy>(lock.error())) return Place::Mine;
         if (const auto place = ask(Name(base::read_text_file(file, kLongestName).value_or(""))))
             return *place;
@@ -84,7 +89,7 @@ SingleInstance::Place SingleInstance::take(const std::filesystem::path& folder) 
     return Place::Unanswered;
 }
 
-/// On a socket whose name stands in the locked file.
+/// Listens on a socket, and stores its name in the locked file.
 void SingleInstance::listen_for_callers() {
     listening_ = new_socket();
     Name name;

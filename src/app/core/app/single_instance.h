@@ -9,24 +9,26 @@
 
 namespace quillomar::app {
 
-/// One app runs for each folder of a user's, which holds a lock there. Another one that is started asks it to
-/// come forward, and ends.
+/// Ensures that only one instance of the app runs per data folder. The running instance holds a lock in that
+/// folder. A second instance asks the first one to come to the foreground, and exits.
 class SingleInstance : public QObject {
     Q_OBJECT
  public:
     enum class Place {
-        Mine,        ///< nobody else runs
-        HandedOver,  ///< the other one has come forward
-        Unanswered,  ///< the other one says nothing
+        Mine,        ///< no other instance is running
+        HandedOver,  ///< the other instance has come to the foreground
+        Unanswered,  ///< the other instance doesn't answer
     };
 
-    /// Waits two seconds for the other one's word, and for the end of one that ends.
+    /// Takes the lock, or contacts the instance that holds it. Blocks for up to two seconds until it answers,
+    /// and for up to four seconds if it is shutting down.
     Place take(const std::filesystem::path& folder);
-    /// The app is about to end: one that is started now takes its place as soon as it has.
+    /// Call when the app starts to shut down. An instance that is started now waits until this one has
+    /// exited.
     void let_go() { ending_ = true; }
 
  Q_SIGNALS:
-    /// Somebody has started the app once more.
+    /// Emitted when the user has started the app again.
     void wanted();
 
  private:

@@ -14,7 +14,7 @@ namespace {
 using namespace std::chrono_literals;
 using quillomar::testing::TemporaryFolder;
 
-TEST(SingleInstanceTest, BringsTheOneThatRunsForward) {
+TEST(SingleInstanceTest, ActivatesTheRunningInstance) {
     const TemporaryFolder folder;
     SingleInstance first;
     EXPECT_EQ(first.take(folder.path()), SingleInstance::Place::Mine);
@@ -34,14 +34,14 @@ TEST(SingleInstanceTest, BringsTheOneThatRunsForward) {
     EXPECT_EQ(SingleInstance().take(folder / "another" / "one"), SingleInstance::Place::Mine);
 }
 
-TEST(SingleInstanceTest, KnowsOneThatHangs) {
+TEST(SingleInstanceTest, DetectsAnUnresponsiveInstance) {
     const TemporaryFolder folder;
     SingleInstance first;
     EXPECT_EQ(first.take(folder.path()), SingleInstance::Place::Mine);
     EXPECT_EQ(SingleInstance().take(folder.path()), SingleInstance::Place::Unanswered);
 }
 
-TEST(SingleInstanceTest, TakesThePlaceOfOneThatEnds) {
+TEST(SingleInstanceTest, TakesOverFromAnInstanceThatIsExiting) {
     const TemporaryFolder folder;
     auto first = std::make_unique<SingleInstance>();
     EXPECT_EQ(first->take(folder.path()), SingleInstance::Place::Mine);

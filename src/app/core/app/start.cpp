@@ -49,7 +49,7 @@ QFuture<void> Start::run_startup_sequence(int run) {
                                                                 : Page::Connect);
 }
 
-/// What the first call needs, since that opens the library, and what is ready by the time somebody asks.
+/// Opens the client library with the first call, and starts checks whose results will be needed soon.
 void Start::init_bridge_and_settings() {
     const auto version = app_.library.ask<call::client_product_version>();
     if (version && !version->empty()) app_version_ = QString::fromStdString(*version).trimmed();

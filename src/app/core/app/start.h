@@ -9,7 +9,8 @@ namespace quillomar::app {
 
 class App;
 
-/// From the first picture to the connect page, or the home page of whoever is signed in.
+/// Starts the app: restores the saved login, and then opens the home page, the sign-in page or the connect
+/// page.
 class Start : public QObject {
     Q_OBJECT
  public:
@@ -17,17 +18,17 @@ class Start : public QObject {
 
     explicit Start(App& app) : app_(app) {}
 
-    /// Also once more, after a failure or when it takes long.
+    /// Starts the sequence. Call it again to retry after a failure, or if it takes long.
     void run();
     /// Opens the connect page after a failure. The saved login stays until a user signs in.
     void continue_signed_out();
 
     Phase phase() const { return phase_; }
-    /// Why it failed.
+    /// Returns the error to show in Phase::Error.
     const RestoreFailure& failure() const { return failure_; }
-    /// It takes longer than 5 seconds.
+    /// Returns true if the start takes longer than five seconds.
     bool slow() const { return slow_; }
-    /// "unknown" until the client library has told it.
+    /// Returns "unknown" until the client library has reported its version.
     const QString& app_version() const { return app_version_; }
 
  Q_SIGNALS:

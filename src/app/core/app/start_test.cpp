@@ -9,7 +9,7 @@
 namespace quillomar::app::testing {
 namespace {
 
-TEST(StartTest, LeadsToTheConnectPageOrSaysWhyNot) {
+TEST(StartTest, ShowsTheConnectPageOrAnError) {
     FakeLibrary library;
     App app(library);
     EXPECT_EQ(app.stage.pages(), std::vector{Page::Start});
@@ -24,7 +24,7 @@ TEST(StartTest, LeadsToTheConnectPageOrSaysWhyNot) {
     EXPECT_TRUE(wait_until([&] { return app.stage.pages() == std::vector{Page::Connect}; }));
 }
 
-TEST(StartTest, LeadsWhoeverIsSignedInHome) {
+TEST(StartTest, ShowsTheHomePageIfSignedIn) {
     FakeLibrary library;
     App app(library);
     app.account.service.origin = "http://127.0.0.1:1";
@@ -34,7 +34,7 @@ TEST(StartTest, LeadsWhoeverIsSignedInHome) {
     EXPECT_TRUE(wait_until([&] { return app.stage.pages() == std::vector{Page::Home}; }));
 }
 
-TEST(StartTest, DropsALoginOfAnotherAccountService) {
+TEST(StartTest, RemovesALoginOfAnotherAccountService) {
     FakeLibrary library;
     App app(library);
     library.answer<call::account_load_session>(

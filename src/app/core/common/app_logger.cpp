@@ -22,7 +22,7 @@ namespace fs = std::filesystem;
 constexpr std::uintmax_t kFullSize = 2 * 1024 * 1024;
 constexpr int kOldFiles = 4;
 
-/// Where the next line goes; empty while there is no log. Whoever changes the files' names holds the lock.
+/// The current log file. Empty if there is no log. The lock also protects the renaming of the files.
 auto& log_file = base::immortal<base::Guarded<fs::path>>();
 
 fs::path old_file(const fs::path& file, int age) {
@@ -51,7 +51,7 @@ void write_log_line(LogLevel level, std::string_view tag, std::string_view messa
         return base::open_file(path, O_WRONLY | O_APPEND | O_CREAT, 0600);
     });
     if (!file || !*file || !base::write_all(*file, bytes_of(line)) || level == LogLevel::Info) return;
-    // Nobody who logs waits for the disk.
+    // Flush in the background, so that callers don't wait for the disk.
     const auto written = std::make_shared<base::FileDescriptor>(*std::move(file));
     QThreadPool::globalInstance()->start([written] { std::ignore = base::flush_to_disk(*written); });
 }

@@ -6,29 +6,29 @@
 #include <string_view>
 #include <vector>
 
-/// The app's own log: a line for each entry, in five files of some 2 MiB that take turns. A log that can't be
-/// written disturbs nobody.
+/// The app's own log: one line per entry, in five rotating files of about 2 MiB. Failures to write it are
+/// ignored.
 namespace quillomar::app {
 
-/// Begins the log in log_directory(). Before this, and when it fails, what is logged is dropped.
+/// Starts the log in log_directory(). Entries are dropped before this call, and if it fails.
 void init_app_logger(std::string_view app_version);
 
-/// The `tag` names the area that speaks, such as "session".
+/// `tag` is the area that the entry belongs to, such as "session".
 void log_info(std::string_view tag, std::string_view message);
 void log_warn(std::string_view tag, std::string_view message, std::string_view error = {});
-/// Of the `stack` the first line that says something is kept.
+/// Logs only the first line of `stack` that isn't blank.
 void log_error(std::string_view tag, std::string_view message, std::string_view error = {},
                std::string_view stack = {});
 
-/// QUILLOMAR_LOG_DIR, or Library/Logs/Quillomar in HOME.
+/// Returns QUILLOMAR_LOG_DIR, or Library/Logs/Quillomar in HOME.
 std::filesystem::path log_directory();
-/// Where the newest lines are; empty while there is no log.
+/// Returns the current log file. Empty if there is no log.
 std::filesystem::path log_file_path();
-/// The files there are, the newest first.
+/// Returns the existing files, the newest one first.
 std::vector<std::filesystem::path> existing_log_files();
 
 enum class LogLevel { Info, Warn, Error };
-/// One line, whatever the texts hold.
+/// Returns a single line, even if the arguments contain line breaks.
 std::string format_log_line(const QDateTime& time, LogLevel level, std::string_view tag,
                             std::string_view message, std::string_view error = {},
                             std::string_view stack = {});

@@ -18,7 +18,7 @@ std::string content(const std::filesystem::path& file) {
     return base::read_text_file(file, 1 << 22).value_or("");
 }
 
-TEST(AppLogger, WritesEachEntryOnALineOfItsOwn) {
+TEST(AppLogger, WritesEachEntryOnOneLine) {
     const QDateTime time(QDate(2027, 1, 2), QTime(3, 4, 5, 6));
     const auto line = [&](auto... texts) { return format_log_line(time, texts...); };
     EXPECT_EQ(line(LogLevel::Info, "", "two\r\nlines\tand more"),
@@ -31,7 +31,7 @@ TEST(AppLogger, WritesEachEntryOnALineOfItsOwn) {
               "2027-01-02T03:04:05.006 [ERROR] zone: uncaught");
 }
 
-TEST(AppLogger, KeepsFiveFiles) {
+TEST(AppLogger, RotatesFilesAndKeepsFive) {
     const TemporaryFolder folder;
     ScopedEnvironment environment;
     environment.set("QUILLOMAR_LOG_DIR", " " + (folder / "new" / "logs").string() + " ");
@@ -58,7 +58,7 @@ TEST(AppLogger, KeepsFiveFiles) {
     }
 }
 
-TEST(AppLogger, GoesOnWithoutAFolder) {
+TEST(AppLogger, ContinuesIfTheFolderCantBeCreated) {
     const TemporaryFolder folder;
     std::ofstream(folder / "file") << "no folder";
     ScopedEnvironment environment;
@@ -68,7 +68,7 @@ TEST(AppLogger, GoesOnWithoutAFolder) {
     EXPECT_TRUE(existing_log_files().empty());
 }
 
-TEST(AppLogger, LiesInTheFolderForLogs) {
+TEST(AppLogger, UsesTheLogFolderInTheHomeFolderByDefault) {
     ScopedEnvironment environment;
     environment.set("QUILLOMAR_LOG_DIR", "  ");
     for (const auto& [home, folder] : {std::pair{"/home/ada/", "/home/ada/Library/Logs/Quillomar"},

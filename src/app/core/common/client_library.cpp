@@ -14,7 +14,7 @@
 namespace quillomar::app {
 namespace {
 
-/// Who waits for an answer, by port. Answers may come until the process has ended.
+/// Callbacks for pending answers, by port. Answers may arrive until the process exits.
 using Waiting = std::map<std::int64_t, std::function<void(ByteView)>>;
 auto& waiting = base::immortal<base::Guarded<Waiting>>();
 

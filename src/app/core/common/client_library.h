@@ -4,9 +4,9 @@
 
 namespace quillomar::app {
 
-/// `quillomar_client_ui`, the client library in the app's bundle. It is opened at the first call, since that
-/// takes longer than the app's first picture may. Without it, or with one that was built for other calls,
-/// each call fails and says why.
+/// Loads `quillomar_client_ui`, the client library in the app's bundle. It is loaded by the first call,
+/// because loading takes longer than the app's first screen may take. If it is missing or was built for a
+/// different set of calls, each call returns an error that says so.
 class ClientLibrary : public Library {
  public:
     explicit ClientLibrary(QString path) : path_(std::move(path)) {}
@@ -23,7 +23,7 @@ class ClientLibrary : public Library {
     const QString path_;
 };
 
-/// Where the library lies for the program at this path: in the Frameworks folder of the same bundle.
+/// Returns the path of the library for the program at `program`: the Frameworks folder of the same bundle.
 QString client_library_path(const QString& program);
 
 }  // namespace quillomar::app

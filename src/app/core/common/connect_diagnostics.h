@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-/// What the client library tells of its work to connect: a list in JSON.
+/// Reads the client library's diagnostic events about its connections, a JSON list.
 namespace quillomar::app {
 
 struct DiagnosticsEntry {
@@ -15,11 +15,11 @@ struct DiagnosticsEntry {
     std::string event;
     std::map<std::string, std::string> fields;
 };
-/// The entries from that time on; nothing when the list can't be read.
+/// Returns the events since `since_us`, or std::nullopt if the list is invalid.
 std::optional<std::vector<DiagnosticsEntry>> diagnostics_since(std::string_view snapshot,
                                                                std::uint64_t since_us);
 
-/// The newest of them in one line, for the log.
+/// Returns the latest of these events on one line, for the log.
 std::string connect_trace(std::string_view snapshot, std::uint64_t since_us);
 
 }  // namespace quillomar::app

@@ -17,7 +17,7 @@ std::string verdict(int time, const std::string& host, const std::string& report
         time, host, reported, decision);
 }
 
-TEST(ConnectDiagnostics, TraceOfAnAttempt) {
+TEST(ConnectDiagnostics, FormatsTheTraceOfAnAttempt) {
     const std::string list =
         R"([{"timestamp_us":1,"step":"[00]","event":"old"},{"step":"[00]"},7,)"
         R"({"timestamp_us":5,"step":"[01]","event":"dial"},{"timestamp_us":6,"event":"end"}])";
@@ -34,7 +34,7 @@ TEST(ConnectDiagnostics, TraceOfAnAttempt) {
     EXPECT_TRUE(trace.ends_with(" > 41")) << trace;
 }
 
-TEST(ConnectDiagnostics, VersionOfTheHost) {
+TEST(ConnectDiagnostics, ReadsTheVerdictOnTheHostsVersion) {
     const std::string list = "[" + verdict(9, "Ab", "4.1.0", "warn") + "," +
                              verdict(8, "ab", "4.0.0", "refuse") + "," + verdict(9, "cd", "", "refuse") +
                              "," + verdict(9, "ef", "5.0.0", "accept") + "]";
@@ -51,7 +51,7 @@ TEST(ConnectDiagnostics, VersionOfTheHost) {
               "The remote host's Quillomar is too old (version unknown). Upgrade it to 4.2.0 or later.");
 }
 
-TEST(HostVersionWarnings, OnceADay) {
+TEST(HostVersionWarnings, WarnOncePerDayAndHost) {
     HostVersionWarnings warnings;
     const QDate today(2027, 1, 1);
     EXPECT_TRUE(warnings.mark_host_version_warned("AB", today));

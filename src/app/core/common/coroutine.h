@@ -5,9 +5,11 @@
 #include <QPromise>
 #include <coroutine>
 
-/// Whatever takes time answers a QFuture. A member function of a QObject that answers one may wait for others
-/// with co_await. It begins at once and goes on on its object's thread. It ends where it waits when its
-/// object goes, and when the answer will never come. An exception that leaves it ends the process.
+/// Asynchronous functions return a QFuture. If they are members of a QObject, they can be coroutines, which
+/// wait for other futures with co_await.
+///
+/// A coroutine starts immediately and resumes on its object's thread. It is destroyed while it waits if its
+/// object is destroyed or the future is cancelled. An exception that leaves it ends the process.
 namespace quillomar::app::coroutine {
 
 template <typename T>
@@ -20,7 +22,7 @@ struct Awaited {
         auto* const watcher = new QFutureWatcher<T>(object);
         const auto end = QObject::connect(watcher, &QObject::destroyed, [waiting] { waiting.destroy(); });
         QObject::connect(watcher, &QFutureWatcherBase::finished, [watcher, waiting, end]() noexcept {
-            watcher->waitForFinished();  // throws what the work has thrown
+            watcher->waitForFinished();  // throws if the operation has thrown
             watcher->setParent(nullptr);
             watcher->deleteLater();
             if (!watcher->isCanceled() && QObject::disconnect(end)) waiting.resume();
@@ -50,7 +52,8 @@ template <typename T>
 struct Promise : Answer<T> {
     const QObject* object;
 
-    template <typename Object, typename... Arguments>  // g++ 12 finds no constructor that takes a QObject&
+    // A parameter of type QObject& doesn't work: g++ 12 wouldn't find the constructor.
+    template <typename Object, typename... Arguments>
     explicit Promise(Object& owner, Arguments&...) : object(&static_cast<const QObject&>(owner)) {
         this->promise.start();
     }

@@ -4,10 +4,10 @@
 
 namespace quillomar::app {
 
-/// The system that a device runs. `All` is for filters only.
+/// The operating system of a device. `All` is for filters only.
 enum class DeviceOs { All, MacOS, Windows, Linux, Android, IOS, Other };
 
-/// From the text by which a device tells its platform, such as "Ubuntu Linux 22.04".
+/// Returns the system for a platform text that a device has reported, such as "Ubuntu Linux 22.04".
 DeviceOs device_os_from_platform(const QString& platform);
 
 }  // namespace quillomar::app

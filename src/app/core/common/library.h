@@ -20,20 +20,21 @@ namespace quillomar::app {
 namespace bridge = client::bridge;
 namespace call = client::bridge::call;
 
-/// By these the client library lends the newest picture of a session. An older one may lack them.
+/// Functions with which the client library lends the latest video frame of a session. An older library may
+/// lack them.
 struct FrameLending {
     decltype(quillomar_frame_acquire)* acquire = nullptr;
     decltype(quillomar_frame_release)* release = nullptr;
 };
 
-/// The client library, asked by its own list of calls:
+/// Calls the client library, by the types in its list of calls:
 ///
 ///     const auto answer = co_await library_.ask<call::account_refresh>(session);
 ///     if (answer.error) …
 ///
-/// Whatever goes wrong is told by the `error` of the answer, also when there is no library at all. Calls
-/// whose answers have no such field give a std::expected with the reason. Calls of CallMode::Sync answer at
-/// once and need no co_await.
+/// Every failure is reported in the `error` of the answer, even if the library is missing. Calls whose
+/// answers have no such field return a std::expected with an error message. Calls of CallMode::Sync return
+/// their answer directly instead of a future.
 class Library {
  public:
     virtual ~Library() = default;
@@ -41,14 +42,16 @@ class Library {
     template <typename Call, typename... Given>
     auto ask(Given&&... given);
 
-    /// Both or none.
+    /// Returns either both functions or none.
     virtual FrameLending frame_lending() { return {}; }
 
  protected:
-    /// An answer as the library gives it: a byte 0 and the packed result, or a byte 1 and a text.
+    /// Receives an answer in the library's format: a byte 0 and the packed result, or a byte 1 and an error
+    /// message.
     using TakeAnswer = std::function<void(ByteView)>;
 
-    /// Makes a call; `take` gets its answer on any thread, or before this returns if the call is `sync`.
+    /// Makes a call. `take` receives the answer on any thread, or before this function returns if `sync` is
+    /// true.
     virtual void make(std::int32_t function, bool sync, crypto::SecretBuffer arguments, TakeAnswer take) = 0;
 };
 
@@ -76,7 +79,7 @@ std::expected<Answer, QString> opened(ByteView bytes) {
     }
 }
 
-/// What a call gives to its caller.
+/// Converts an answer to what ask() returns: an error becomes the answer's `error`, if it has that field.
 template <typename Answer>
 auto told(std::expected<Answer, QString> answer) {
     if constexpr (TellsErrors<Answer>) {

@@ -7,7 +7,7 @@
 
 namespace quillomar::app {
 
-/// How log lines write an enumeration's value: "pendingApproval" for PendingApproval.
+/// Returns an enumeration value's name for log lines, such as "pendingApproval" for PendingApproval.
 template <typename Enum>
 std::string logged_name(Enum value) {
     std::string name;

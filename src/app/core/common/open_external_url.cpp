@@ -7,11 +7,12 @@
 
 namespace quillomar::app {
 
-/// A starter that still runs after this is the browser itself.
+/// If xdg-open still runs after this time, it has started the browser in its own process.
 constexpr std::chrono::seconds kStarterTime{3};
 
 QFuture<bool> open_external_url(const QString& url) {
-    auto* const starter = new QProcess;  // nobody's, so that the browser stays when the app ends
+    // This has no parent, so that the browser stays open when the app exits.
+    auto* const starter = new QProcess;
     QObject::connect(starter, &QProcess::finished, starter, &QObject::deleteLater);
     starter->setStandardInputFile(QProcess::nullDevice());
     starter->setStandardOutputFile(QProcess::nullDevice());

@@ -5,7 +5,7 @@
 
 namespace quillomar::app {
 
-/// Opens a web address in the person's browser; false when there is none that takes it.
+/// Opens a web address in the user's browser. Returns false if that fails.
 QFuture<bool> open_external_url(const QString& url);
 
 }  // namespace quillomar::app

@@ -8,7 +8,7 @@
 namespace quillomar::app::testing {
 namespace {
 
-TEST(OpenExternalUrl, SaysWhetherABrowserTookIt) {
+TEST(OpenExternalUrl, ReturnsWhetherABrowserOpenedIt) {
     Browser browser;
     EXPECT_TRUE(result(open_external_url("https://example.com/?a=b&c='d'")));
     EXPECT_EQ(browser.opened(), std::vector<std::string>{"https://example.com/?a=b&c='d'"});

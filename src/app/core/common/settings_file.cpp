@@ -22,12 +22,12 @@ std::expected<std::optional<std::string>, base::IoError> read(const std::filesys
         case InvalidData:
         case IsADirectory:
         case FileTooLarge:
-        case PermissionDenied:  // such as a file that belongs to root
+        case PermissionDenied:  // for example if the file belongs to root
             put_aside(file, text.error().message());
             return std::nullopt;
         default: break;
     }
-    log_warn("app", fmt::format("{} can't be read at the moment and is left alone", file.string()),
+    log_warn("app", fmt::format("reading {} failed; the file won't be changed", file.string()),
              text.error().message());
     return fail(text.error());
 }
@@ -39,7 +39,8 @@ void put_aside(const std::filesystem::path& file, std::string_view why) {
     for (int copy = 2; copy <= kMostCopies && std::filesystem::exists(aside, failed); ++copy)
         aside = fmt::format("{}.corrupt-{}", file.string(), copy);
     std::filesystem::rename(file, aside, failed);
-    log_warn("app", fmt::format("{} can't be read and {}", file.string(), failed ? "stays" : "was put aside"),
+    log_warn("app",
+             fmt::format("{} is unusable and {}", file.string(), failed ? "can't be renamed" : "was renamed"),
              why);
 }
 

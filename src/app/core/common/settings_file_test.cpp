@@ -17,7 +17,7 @@ struct Shelf {
     JSON_RECORD(Shelf, books)
 };
 
-TEST(SettingsFile, KeepsWhatWasSetAndPutsAsideWhatMakesNoSense) {
+TEST(SettingsFile, SavesValuesAndMovesInvalidFilesAside) {
     const quillomar::testing::TemporaryFolder home;
     quillomar::testing::ScopedEnvironment environment;
     environment.set("HOME", home.path().string());
@@ -43,7 +43,7 @@ TEST(SettingsFile, KeepsWhatWasSetAndPutsAsideWhatMakesNoSense) {
     }
 }
 
-TEST(SettingsFile, LeavesAFileAloneThatCannotBeReadAtTheMoment) {
+TEST(SettingsFile, DoesntOverwriteAnUnreadableFile) {
     const quillomar::testing::TemporaryFolder home;
     quillomar::testing::ScopedEnvironment environment;
     environment.set("HOME", home.path().string());

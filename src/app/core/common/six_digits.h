@@ -9,7 +9,7 @@ namespace quillomar::app {
 
 inline constexpr Text kEnterSixDigits{u"Enter the six digits", u"请输入六位数字", u"請輸入六位數字"};
 
-/// Returns true if an authenticator can have shown this text as its code.
+/// Returns true if the text can be a code of an authenticator.
 inline bool is_six_digits(QStringView text) {
     return text.size() == 6 && std::ranges::all_of(text, [](QChar c) { return c >= u'0' && c <= u'9'; });
 }

@@ -15,68 +15,71 @@
 namespace quillomar::app {
 
 enum class Page {
-    // Roots take the place of everything that is shown.
+    // Root pages. They replace all open pages.
     Start,
     Connect,
     SignIn,
     Home,
-    // All others lie on top.
+    // Other pages. They open on top.
     Sessions,
     TrustCenter,
     HostSettings,
     Settings,
 };
 
-/// What a person is asked in a dialog.
+/// The content of a dialog.
 struct Question {
     Words title = {};
     Words text = {};
     Words yes = {};
-    Words no = {};  ///< without these words the dialog has one button
+    Words no = {};  ///< if empty, the dialog has only one button
     bool destructive = false;
-    bool selectable = false;              ///< the text can be marked and copied
-    bool dismissible = true;              ///< by a click beside the dialog, and by Escape if there's no `no`
-    bool enter_activates_primary = true;  ///< false for what can't be taken back
-    /// A yes that comes so soon was meant for the question before, and doesn't count.
+    bool selectable = false;              ///< true if the text can be selected and copied
+    bool dismissible = true;              ///< by a click next to the dialog, and by Escape if there's no `no`
+    bool enter_activates_primary = true;  ///< false for actions that can't be undone
+    /// Ignores a confirmation within this time after the dialog has opened. The click was probably meant for
+    /// the previous dialog.
     std::chrono::milliseconds deaf_for{0};
     /// For experts, to be read and copied: behind a button "Details", or all there is when there is no text.
     QString details = {};
 };
 
-/// A bar at the window's edge that goes by itself.
+/// A bar at the window's edge that closes automatically.
 struct Notice {
     Words text;
     std::chrono::seconds time{4};
-    Words action = {};  ///< a button's words
+    Words action = {};  ///< label of its button; without it, there is none
     std::function<void()> run = {};
 };
 
-/// What the window shows: pages, a question, a notice. Logic speaks to people through it and never meets a
-/// window.
+/// Controls what the app's window shows: pages, dialogs and notices. Lets the app's logic interact with the
+/// user without depending on widgets.
 class Stage : public QObject {
     Q_OBJECT
  public:
-    /// From the root to the one on top.
+    /// Returns the open pages, from the root page to the top one.
     const std::vector<Page>& pages() const { return pages_; }
-    /// A root replaces all pages. Any other page comes on top; one that is open already comes forward.
+    /// Opens a page. A root page replaces all others. Any other page opens on top; if it is already open, the
+    /// pages above it are closed.
     void show(Page page);
-    /// Closes the page with all that lies on it. A root stays.
+    /// Closes the page and all pages above it. Has no effect on a root page.
     void leave(Page page);
 
-    /// False when the person dismisses it. Further questions wait for their turn.
+    /// Shows a dialog, after earlier ones have been answered. Returns false if the user declines or dismisses
+    /// it.
     QFuture<bool> ask(Question question);
     const Question* question() const { return asked_.empty() ? nullptr : &asked_.front().question; }
     void answer(bool yes);
     /// While a yes wouldn't count yet.
     bool is_deaf() const;
 
-    /// Shows a text for some seconds, in place of the one before.
+    /// Shows a notice for some seconds. Replaces the previous one.
     void tell(Words text) { tell(Notice{std::move(text)}); }
     void tell(Notice notice);
-    /// For ten seconds, with a button "Details" for the text that experts want.
+    /// Shows a notice for ten seconds, with a button "Details" that opens the technical details.
     void tell_failure(Words text, QString details);
     const std::optional<Notice>& notice() const { return notice_; }
-    /// So many have been told so far: a new number is a new notice.
+    /// Returns the number of notices so far. It changes with each new notice.
     int notices() const { return notices_; }
     void dismiss_notice();
 

@@ -17,7 +17,7 @@ struct Copied {
     std::int64_t change = 0;
 } last_copied;
 
-/// Hashes of the lines of all secrets, without spaces.
+/// Hashes of each line of all secrets, without whitespace.
 std::set<std::size_t>& secret_lines() {
     static auto& hashes = base::immortal<std::set<std::size_t>>();
     return hashes;
@@ -32,12 +32,13 @@ std::vector<std::size_t> line_hashes(const QString& text) {
     return hashes;
 }
 
-/// One for all: each takes a thread and a connection to the desktop.
+/// Opens the clipboard once for the whole app, because each instance needs a thread and a connection to the
+/// desktop.
 platform::Clipboard* open_once() {
     static const auto& clipboard = base::immortal<std::unique_ptr<platform::Clipboard>>([] {
         auto opened = platform::open_clipboard();
         if (opened) return *std::move(opened);
-        log_warn("clipboard", "nothing can be copied or pasted");
+        log_warn("clipboard", "the clipboard can't be opened; copying and pasting don't work");
         return std::unique_ptr<platform::Clipboard>();
     }());
     return clipboard.get();
@@ -51,7 +52,7 @@ void set_system_clipboard(platform::Clipboard* clipboard) { of_a_test = clipboar
 void copy_text(const QString& text) {
     platform::Clipboard* const clipboard = system_clipboard();
     if (!clipboard || !clipboard->set_text(text.toStdString()))
-        return log_warn("clipboard", "a text could not be copied");
+        return log_warn("clipboard", "copying a text failed");
     last_copied = {text, clipboard->change_count()};
 }
 

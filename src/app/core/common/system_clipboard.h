@@ -4,23 +4,23 @@
 
 #include "platform/clipboard.h"
 
-/// The clipboard of this computer, for all in the app who copy and paste. QClipboard has the window wait for
-/// the program that the text comes from, for seconds when that one hangs.
+/// This computer's clipboard. All parts of the app use it instead of QClipboard, which blocks the window
+/// until the program that owns the text has answered, for seconds if that program hangs.
 namespace quillomar::app {
 
-/// None where there is no desktop.
+/// Returns nullptr if there is no desktop.
 platform::Clipboard* system_clipboard();
-/// From now on everybody gets this one instead, which belongs to a test.
+/// Replaces the clipboard in tests. Pass nullptr to restore the real one.
 void set_system_clipboard(platform::Clipboard* clipboard);
 
 void copy_text(const QString& text);
-/// What copy_text() was given last; empty when something else has been copied since.
+/// Returns the text of the last copy_text(), or an empty string if something else has been copied since.
 QString text_copied_here();
 /// Prevents that this secret, or some of its lines, is sent to remote computers if the user copies it.
 void keep_secret_here(const QString& secret);
 /// Returns true if the text consists only of lines that were passed to keep_secret_here().
 bool is_secret(const QString& text);
-/// What can be pasted; empty when that isn't text.
+/// Returns the clipboard's text, or an empty string if it contains none.
 QString copied_text();
 
 }  // namespace quillomar::app

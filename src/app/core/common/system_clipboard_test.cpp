@@ -5,7 +5,7 @@
 namespace quillomar::app::testing {
 namespace {
 
-TEST(SystemClipboardTest, KnowsWhetherWhatWasCopiedHereIsStillThere) {
+TEST(SystemClipboardTest, DetectsThatTheCopiedTextWasReplaced) {
     TestClipboard clipboard;
     copy_text("384 192 07");
     EXPECT_EQ(copied_text(), "384 192 07");

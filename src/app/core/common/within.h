@@ -9,7 +9,8 @@
 
 namespace quillomar::app {
 
-/// The answer, or nothing when it takes longer. What was asked for goes on all the same.
+/// Returns the result of `asked`, or std::nullopt if it takes longer than `time`. The operation itself
+/// continues.
 template <typename T>
 QFuture<std::optional<T>> within(std::chrono::milliseconds time, const QFuture<T>& asked) {
     if (asked.isFinished() && !asked.isCanceled())
@@ -36,7 +37,7 @@ QFuture<std::optional<T>> within(std::chrono::milliseconds time, const QFuture<T
     return promise->future();
 }
 
-/// Ready when the time is over.
+/// Returns a future that is finished after this time.
 inline QFuture<void> after(std::chrono::milliseconds time) {
     auto promise = std::make_shared<QPromise<void>>();
     promise->start();

@@ -19,7 +19,7 @@ struct LocaleFile {
     JSON_RECORD(LocaleFile, locale)
 };
 
-/// The language that somebody has set for the app alone, such as "zh-Hant".
+/// Returns the language that the user has set for this app only, such as "zh-Hant".
 std::optional<std::string> chosen_language() {
     constexpr std::size_t kLongestFile = 65536;
     const auto text = base::read_text_file(base::application_support_folder() / "locale.json", kLongestFile);

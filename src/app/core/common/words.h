@@ -5,27 +5,27 @@
 
 #include "platform/languages.h"
 
-/// What the app says, in the language of the moment.
+/// Translated texts of the user interface.
 namespace quillomar::app {
 
 using platform::Language;
 
 Language language();
-/// The name by which web pages and the host program know it.
+/// Returns the language's code for web pages and the host program, such as "zh-CN".
 QString language_code();
-/// Whoever shows texts asks for them again after this.
+/// Texts that are already shown don't change; widgets have to set them again.
 void set_language(Language language);
-/// At the start: the language that `locale.json` in the support folder names, else the one that the person
-/// likes best. The app only reads that file.
+/// Sets the language at startup: the one in `locale.json` in the support folder, or else the user's preferred
+/// language. The app never writes that file.
 void restore_language();
 
-/// A text in the three languages, for tables of constants:
+/// A text in all three languages, for tables of constants:
 ///
 ///     constexpr Text kConnect{u"Connect", u"连接", u"連線"};
 struct Text {
     constexpr Text(const char16_t* english_, const char16_t* simplified_, const char16_t* traditional_)
         : english(english_), simplified(simplified_), traditional(traditional_) {}
-    /// One that reads the same in all languages.
+    /// A text that is the same in all languages.
     constexpr explicit Text(const char16_t* everywhere) : Text(everywhere, everywhere, everywhere) {}
 
     const char16_t* in(Language language) const;
@@ -35,7 +35,8 @@ struct Text {
     const char16_t* traditional;
 };
 
-/// Something to say: a text with values for its %1, %2 …, or words that are as they are, such as a name.
+/// A text for the user: a translated one with values for its placeholders %1, %2 …, or a fixed string such as
+/// a name.
 class Words {
  public:
     Words() = default;
@@ -43,7 +44,7 @@ class Words {
     Words(const Text& text, QStringList values) : text_(text), values_(std::move(values)) {}
     explicit Words(const QString& as_they_are) : values_{as_they_are} {}
 
-    /// In the language of the moment.
+    /// Returns the text in the current language.
     QString now() const;
     bool empty() const { return now().isEmpty(); }
 

@@ -12,7 +12,7 @@
 namespace quillomar::app::testing {
 namespace {
 
-TEST(Words, SpeakTheLanguageOfTheMoment) {
+TEST(Words, UsesTheCurrentLanguage) {
     constexpr Text kCopied{u"%2 files of %1", u"%1 的 %2 个文件", u"%1 的 %2 個檔案"};
     const Words words(kCopied, {"100%2", "3"});
     set_language(Language::English);
@@ -21,13 +21,13 @@ TEST(Words, SpeakTheLanguageOfTheMoment) {
     EXPECT_EQ(words.now(), "100%2 的 3 個檔案");
 }
 
-TEST(Words, ANameReadsAsItIs) {
+TEST(Words, RemovesBidiOverridesFromNames) {
     EXPECT_EQ(Words(u"photo\u202Egnp.sh"_qs).now(), "photognp.sh");
     const QString hebrew = u"\u05E9\u05DC\u05D5\u05DD"_qs;
     EXPECT_EQ(Words(hebrew).now(), hebrew);
 }
 
-TEST(Words, SpeakTheLanguageThatWasChosenElseThatOfTheSystem) {
+TEST(Words, UsesTheSavedLanguageOrThatOfTheSystem) {
     const quillomar::testing::TemporaryFolder home;
     quillomar::testing::ScopedEnvironment environment;
     environment.set("HOME", home.path().string());

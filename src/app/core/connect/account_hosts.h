@@ -3,12 +3,12 @@
 #include "app/core/account/api_error.h"
 #include "app/core/connect/connect_target.h"
 
-/// What the account service replies about the account's hosts.
+/// Reads replies of the account service about the account's hosts.
 namespace quillomar::app {
 
-/// To GET /api/me/hosts.
+/// Reads the reply to GET /api/me/hosts.
 ApiResult<std::vector<PortalHostRecord>> read_account_hosts(const ApiResult<std::string>& reply);
-/// To a question about one of them.
+/// Reads the reply to a request for a single host.
 ApiResult<PortalHostRecord> read_account_host(const ApiResult<std::string>& reply);
 
 }  // namespace quillomar::app

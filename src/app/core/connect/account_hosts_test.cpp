@@ -5,7 +5,7 @@
 namespace quillomar::app {
 namespace {
 
-TEST(AccountHosts, AreReadUnderAllTheirNames) {
+TEST(AccountHosts, AcceptAllSpellingsOfTheFields) {
     const auto hosts = read_account_hosts(
         R"({"items":[{"host_id":"a","hostId":null,"displayId":"12345678","display_id":"2","online":true},{}]})");
     ASSERT_TRUE(hosts) << hosts.error().text();

@@ -66,12 +66,12 @@ constexpr Text kHostDismissed{
     u"远程电脑的使用者结束了会话。该电脑会在 10 分钟内拒绝本机连接。",
     u"遠端電腦的使用者結束了工作階段。該電腦會在 10 分鐘內拒絕本機連線。"};
 
-/// What the library's key custody says when a key will never sign again.
+/// The client library's codes for a key that can never sign again.
 constexpr auto kLostKeys = std::to_array<std::string_view>(
     {"BlobMissing", "BlobCorrupt", "PlatformKeyMissingOrInvalidated", "ProvenanceMismatch",
      "AlgorithmMismatch", "DecryptAuthFailed", "DigestMismatch", "InvalidCanonicalPubkey",
      "InsecureBackendDisabled", "ProductionFallbackDisabled"});
-/// Would block, and timed out: the numbers of macOS, Linux and Windows.
+/// Error numbers of EWOULDBLOCK and ETIMEDOUT on macOS, Linux and Windows.
 constexpr auto kTimeouts = std::to_array<std::string_view>({"35", "11", "60", "110", "10060", "10035"});
 
 constexpr struct {
@@ -134,7 +134,7 @@ Kind kind_of(const bridge::ConnectErrorInfo& error, const std::optional<std::str
     return Kind::Other;
 }
 
-/// The message tells it before a colon.
+/// Returns the reason, which precedes the first colon of the message.
 std::string hardware_reason(const std::string& message) {
     const std::size_t colon = message.find(':');
     if (colon == 0 || colon == std::string::npos) return "check_failed";

@@ -10,7 +10,7 @@ namespace quillomar::client::bridge {
 struct ConnectErrorInfo;
 }  // namespace quillomar::client::bridge
 
-/// Why there is no connection to a remote computer, and what a person is told about it.
+/// Classifies failed connections to remote computers, and explains them to the user.
 namespace quillomar::app {
 
 enum class ConnectFailureKind {
@@ -25,9 +25,9 @@ enum class ConnectFailureKind {
     HostUpgradeRequired,
     HostBelowVersionFloor,
     Other,
-    // The host has answered, and doesn't want to now
-    HostBusy,      ///< somebody else controls it
-    HostDismissed  ///< its user has ended the session a moment ago
+    // The host has answered, but rejects the connection at the moment
+    HostBusy,      ///< another controller is using it
+    HostDismissed  ///< its local user has recently ended the session
 };
 DEBUG_ENUM(ConnectFailureKind, ControllerHardwareUnavailable, ControllerKeyUnusable,
            ControllerKeyAuthCanceled, ControllerKeyUnavailable, HostAuthorizationDenied, HostUnreachable,
@@ -36,14 +36,14 @@ DEBUG_ENUM(ConnectFailureKind, ControllerHardwareUnavailable, ControllerKeyUnusa
 
 struct ConnectFailure {
     ConnectFailureKind kind = ConnectFailureKind::Other;
-    std::string code = "connect_failed";              ///< the library's
-    std::string detail = "connect_failed";            ///< for experts
-    std::optional<std::string> os_error = {};         ///< the system's number for it
+    std::string code = "connect_failed";              ///< error code of the client library
+    std::string detail = "connect_failed";            ///< technical details
+    std::optional<std::string> os_error = {};         ///< the operating system's error number
     std::optional<std::string> hardware_reason = {};  ///< for controller_hardware_reason_text()
     bool operator==(const ConnectFailure&) const = default;
 };
 
-/// What an error of the client library means. Without one, all that is known is that it failed.
+/// Classifies an error of the client library. Returns a general failure if there is no error.
 ConnectFailure classify_connect_failure(const std::optional<client::bridge::ConnectErrorInfo>& error);
 
 Words connect_failure_text(const ConnectFailure& failure);

@@ -11,7 +11,7 @@ using client::bridge::ConnectErrorInfo;
 using enum client::bridge::ConnectErrorKind;
 using Kind = ConnectFailureKind;
 
-TEST(ConnectFailure, WhatErrorsOfTheLibraryMean) {
+TEST(ConnectFailure, ClassifiesErrorsOfTheLibrary) {
     const struct {
         ConnectErrorInfo error;
         Kind kind;
@@ -46,7 +46,7 @@ TEST(ConnectFailure, WhatErrorsOfTheLibraryMean) {
     }
 }
 
-TEST(ConnectFailure, WhatPeopleAreTold) {
+TEST(ConnectFailure, HasMessagesForUsers) {
     set_language(Language::English);
     const auto text = [](const std::optional<ConnectErrorInfo>& error) {
         return connect_failure_text(classify_connect_failure(error)).now().toStdString();
@@ -68,7 +68,7 @@ TEST(ConnectFailure, WhatPeopleAreTold) {
               "popSelector/pop_selector: no relays");
 }
 
-TEST(ConnectFailure, WhyThisComputerCantControl) {
+TEST(ConnectFailure, ExtractsTheHardwareReason) {
     const auto reason = [](const std::string& message) {
         return classify_connect_failure({{Crypto, "controller_hardware_unavailable", message}})
             .hardware_reason;

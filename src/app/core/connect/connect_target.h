@@ -8,8 +8,8 @@
 #include "app/core/common/words.h"
 #include "client/bridge/account_records.h"
 
-/// How people name the computer that they want to reach: by its eight-digit access id, its 32-digit device
-/// id, or its address and port in the local network.
+/// Parses the ways in which users specify a computer: its eight-digit access id, its 32-digit device id, or
+/// its address and port in the local network.
 namespace quillomar::app {
 
 namespace bridge = client::bridge;
@@ -21,35 +21,35 @@ struct PortalHostRecord {
     std::optional<std::string> device_label = {};
 };
 
-/// What the account's lists tell, as they were loaded last.
+/// The account's devices and hosts, as they were last loaded.
 struct KnownComputers {
     std::vector<bridge::DeviceListItem> devices;
     std::vector<PortalHostRecord> hosts;
-    std::set<std::string> own_ids = {};  ///< by which this computer is among them
+    std::set<std::string> own_ids = {};  ///< ids under which this computer itself may be listed
 };
 
-/// A text as it names one computer: without blanks around it, and a device id in small letters.
+/// Removes surrounding whitespace, and converts a device id to lower case.
 QString as_target(const QString& text);
-/// Blanks and hyphens don't count.
+/// Returns the text as an access id, without spaces and hyphens, or std::nullopt if it isn't one.
 std::optional<QString> access_id_of(const QString& text);
 bool is_device_id(const QString& text);
-/// An IPv4 address with a port.
+/// Returns true for an IPv4 address with a port.
 bool is_direct_address(const QString& text);
 
-/// Where a connection to this device goes; empty when it can't be reached.
+/// Returns the host id to connect to for this device. Empty if the device can't be reached.
 QString target_of_device_item(const bridge::DeviceListItem& device);
-/// What people read about such a one.
+/// Shown for devices without such an id.
 inline constexpr Text kNoConnectableHost{u"This device has no connectable host yet, so it cannot be reached.",
                                          u"此设备尚无可连接的主机，暂时无法访问。",
                                          u"此裝置尚無可連線的主機，暫時無法存取。"};
-/// The device that has this host id.
+/// Returns the device with this host id, or nullptr.
 const bridge::DeviceListItem* find_device_item_by_target(const std::vector<bridge::DeviceListItem>& devices,
                                                          const QString& host_id);
-/// The devices that are called so; those that can't be reached only where there is no other.
+/// Returns the devices with this name. Includes unreachable ones only if there are no others.
 std::vector<bridge::DeviceListItem> devices_of_name(const std::vector<bridge::DeviceListItem>& devices,
                                                     const QString& name);
-/// Whose address a direct one is: the device's, else that of the only other computer that is known. Empty
-/// when that can't be told.
+/// Returns the host id for a direct address: that of `device`, or else that of the only other known computer.
+/// Empty if it is ambiguous.
 QString resolve_direct_host_id(const KnownComputers& known, const bridge::DeviceListItem* device);
 
 }  // namespace quillomar::app

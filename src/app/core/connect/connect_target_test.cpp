@@ -19,14 +19,14 @@ bridge::DeviceListItem device(const std::string& name, const std::string& connec
     return item;
 }
 
-TEST(ConnectTarget, AccessIds) {
+TEST(ConnectTarget, ParsesAccessIds) {
     for (const char* const text : {"12345678", "1234 5678", " 1234-5678", "1234　5678"})
         EXPECT_EQ(access_id_of(text), QString("12345678")) << text;
     for (const char* const text : {"01234567", "1234567", "123456789", "1234567a", ""})
         EXPECT_FALSE(access_id_of(text)) << text;
 }
 
-TEST(ConnectTarget, Addresses) {
+TEST(ConnectTarget, RecognizesDirectAddresses) {
     for (const char* const text : {"10.0.0.5:21230", "255.255.255.255:65535", "0.0.0.0:1"})
         EXPECT_TRUE(is_direct_address(text)) << text;
     for (const char* const text : {"10.0.0.5", "10.0.0.5:0", "10.0.0.5:65536", "010.0.0.5:80",
@@ -34,7 +34,7 @@ TEST(ConnectTarget, Addresses) {
         EXPECT_FALSE(is_direct_address(text)) << text;
 }
 
-TEST(ConnectTarget, ADevice) {
+TEST(ConnectTarget, IdentifiesDevices) {
     EXPECT_EQ(target_of_device_item(device("", "  ", " " + kFirst)).toStdString(), kFirst);
     EXPECT_EQ(target_of_device_item(device("", std::string(32, 'B'), kFirst)).toStdString(), kSecond);
     EXPECT_EQ(target_of_device_item({}), "");
@@ -45,7 +45,7 @@ TEST(ConnectTarget, ADevice) {
     EXPECT_EQ(find_device_item_by_target(devices, "elsewhere"), nullptr);
 }
 
-TEST(ConnectTarget, WhoseAddressItIs) {
+TEST(ConnectTarget, ResolvesTheHostOfADirectAddress) {
     const auto whose = [](const KnownComputers& known, const bridge::DeviceListItem* of = nullptr) {
         return resolve_direct_host_id(known, of).toStdString();
     };
@@ -56,12 +56,12 @@ TEST(ConnectTarget, WhoseAddressItIs) {
     EXPECT_EQ(whose(known), kFirst);
     EXPECT_EQ(whose(known, &clicked), kSecond);
     known.hosts.push_back({.host_id = kSecond});
-    EXPECT_EQ(whose(known), "") << "it may be either";
+    EXPECT_EQ(whose(known), "") << "it could be either host";
     known.own_ids = {kFirst};
-    EXPECT_EQ(whose(known), kSecond) << "nobody means this computer";
+    EXPECT_EQ(whose(known), kSecond) << "this computer is not a target";
 }
 
-TEST(ConnectTarget, WhatIsWrongWithATypedOne) {
+TEST(ConnectTarget, ReportsProblemsWithATypedTarget) {
     set_language(Language::English);
     const auto problem = [](const char* typed, bool signed_in) {
         return typed_target_problem(typed, signed_in).now().toStdString();

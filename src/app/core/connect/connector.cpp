@@ -267,7 +267,7 @@ ConnectOutcome Connector::open_tab(const Wish& wish, std::int64_t session) {
     return ConnectOutcome::Connected;
 }
 
-/// After a sign-out the mark is somebody else's.
+/// After a sign-out, another connection may have set the mark.
 void Connector::end_connecting(const QString& target, const Asker& asker) {
     if (asker.detach_generation == sessions_.detach_generation()) sessions_.end_connecting(target);
 }

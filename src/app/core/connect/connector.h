@@ -26,8 +26,8 @@ struct EndedSession;
 
 enum class ConnectOutcome {
     Connected,  ///< a tab for the computer is open
-    Stop,       ///< another attempt would end in the same way
-    Failed      ///< it may work another time
+    Stop,       ///< another attempt would fail in the same way
+    Failed      ///< another attempt may succeed
 };
 
 /// This device's permission to control the account's computers.
@@ -45,12 +45,12 @@ class Connector : public QObject {
     Connector(Library& library, AccountSessionManager& account, ControllerCapabilityStore& hardware,
               SessionRegistry& sessions, Stage& stage);
 
-    /// To an access id, a device id, an address in the local network, or the name of a device.
+    /// Connects to an access id, a device id, an address in the local network, or the name of a device.
     QFuture<ConnectOutcome> connect_to_target(const QString& typed);
-    /// To a device of the account's list.
+    /// Connects to a device in the account's list.
     QFuture<ConnectOutcome> connect_to_device(bridge::DeviceListItem device);
     bool is_connecting_to(const bridge::DeviceListItem& device) const;
-    /// To the computer of a session that ended on its own.
+    /// Connects to the computer of a session that ended on its own.
     QFuture<ConnectOutcome> connect_again(const EndedSession& ended);
 
     /// Ends the tab's session and connects again in up to three attempts, while the tab stays where it is.
@@ -59,9 +59,9 @@ class Connector : public QObject {
     /// Returns true immediately if the tab is already reconnecting.
     QFuture<bool> reconnect_session_tab(std::int64_t tab);
 
-    /// Whoever loads the account's lists puts them here. A sign-out empties it.
+    /// The account's devices and hosts. Set by the code that loads them; cleared by a sign-out.
     KnownComputers known;
-    /// How large the remote picture may be, in pixels of the screen.
+    /// Maximum size of the remote picture, in device pixels.
     QSizeF view_size;
 
     /// Returns the state of this device's permission to connect, as the account service reports it now.
@@ -90,32 +90,33 @@ class Connector : public QObject {
         QString label;
         std::optional<bridge::DeviceListItem> device = {};
         QString direct_address = {};
-        std::optional<std::int64_t> tab = {};  ///< that reconnects
+        std::optional<std::int64_t> tab = {};  ///< tab that reconnects
     };
-    /// Who asked, and when. A sign-out in the meantime ends it all.
+    /// The signed-in user's state when they requested a connection. If it has changed since, the attempt is
+    /// abandoned.
     struct Asker {
         bridge::AccountSession account;
         std::int64_t generation;
         int detach_generation;
         int key_wipes;
     };
-    /// Why there is no session.
+    /// The reason why a connection was refused or has failed.
     struct Refusal {
         ConnectOutcome outcome = ConnectOutcome::Stop;
         Words text = {};                             ///< empty if the user needs no message
-        std::optional<ConnectFailure> failure = {};  ///< if experts may want its details
-        bool is_by_host = false;  ///< the computer has answered, and doesn't trust this device
-        bool is_offline = false;  ///< this device reaches no relay
+        std::optional<ConnectFailure> failure = {};  ///< set if there are technical details to show
+        bool is_by_host = false;                     ///< the host has answered, but doesn't trust this device
+        bool is_offline = false;                     ///< this device can't reach any relay
     };
-    /// The session's number in the library, or why there is none.
+    /// The session's id in the client library, or the reason why there is none.
     using Dialled = std::expected<std::int64_t, Refusal>;
 
     std::optional<Asker> asker() const;
     bool is_current(const Asker& asker) const;
-    /// Nobody waits for a tab that they have closed.
+    /// Returns false if the attempt is for a tab that the user has closed.
     bool is_wanted(const Wish& wish) const;
 
-    // From what was asked for to one host, and then to its tab
+    // Resolving the request to a host, and opening its tab
     QFuture<ConnectOutcome> connect_to(Wish wish);
     QFuture<ConnectOutcome> resolve_access_id(QString access_id, Asker asker);
     QFuture<ConnectOutcome> connect_to_host(Wish wish, Asker asker);
@@ -125,7 +126,7 @@ class Connector : public QObject {
     void end_tab(std::int64_t tab, const Refusal& refusal);
     void end_connecting(const QString& target, const Asker& asker);
 
-    // From a host to a session (dial.cpp)
+    // Establishing the session with a host (dial.cpp)
     QFuture<Dialled> dial(Wish wish, Asker asker);
     QFuture<std::optional<Refusal>> refused_by_account(Wish wish, Asker asker);
     QFuture<Refusal> failed_request(Wish wish, Asker asker, AccountApiError error);

@@ -20,7 +20,7 @@ using enum ConnectOutcome;
 const QString kOffice(32, u'a');
 const QString kHome(32, u'b');
 
-/// Somebody who is signed in, with a computer that connects.
+/// A signed-in user, and a library that can answer connection attempts.
 class ConnectorTest : public ::testing::Test {
  protected:
     ConnectorTest() {
@@ -50,7 +50,7 @@ class ConnectorTest : public ::testing::Test {
         result(account.set_account_session(session, result(account.begin_sign_in())));
     }
 
-    /// The answer of the next attempt, or of the next two.
+    /// Sets the result of the next attempt.
     void accept(std::int64_t session) { library.answer<call::connect_v2>({.session = {{session}}}); }
     void refuse(const std::string& code, const std::string& message = "", int times = 1) {
         for (int i = 0; i < times; ++i)
@@ -79,7 +79,7 @@ class ConnectorTest : public ::testing::Test {
     std::vector<ConnectFailureKind> failures;
 };
 
-TEST_F(ConnectorTest, OpenATab) {
+TEST_F(ConnectorTest, OpensTheSessionInATab) {
     bridge::DeviceListItem device;
     device.hostname = "office";
     device.os = "Ubuntu";
@@ -87,7 +87,8 @@ TEST_F(ConnectorTest, OpenATab) {
     auto connected = connector.connect_to_device(device);
     ASSERT_TRUE(wait_until([&] { return attempts() == 1; }));
     EXPECT_TRUE(connector.is_connecting_to(device));
-    EXPECT_EQ(result(connector.connect_to_device(device)), Stop) << "once is enough";
+    EXPECT_EQ(result(connector.connect_to_device(device)), Stop)
+        << "a connection attempt is already in progress";
     accept(5);
     EXPECT_EQ(result(connected), Connected);
     EXPECT_FALSE(connector.is_connecting_to(device));
@@ -113,7 +114,7 @@ TEST_F(ConnectorTest, OpenATab) {
     EXPECT_EQ(attempts(), 1);
 }
 
-TEST_F(ConnectorTest, RefuseBeforeAnythingIsSent) {
+TEST_F(ConnectorTest, RejectsInvalidRequestsWithoutConnecting) {
     EXPECT_EQ(connect("  "), Stop);
     EXPECT_EQ(notice(), "Enter an access ID, a name or an address");
 
@@ -138,7 +139,7 @@ TEST_F(ConnectorTest, RefuseBeforeAnythingIsSent) {
     EXPECT_EQ(attempts(), 0);
 }
 
-TEST_F(ConnectorTest, AnAddressInTheLocalNetwork) {
+TEST_F(ConnectorTest, ConnectsToAnAddress) {
     connector.known.hosts = {{.host_id = kOffice.toStdString()}};
     accept(5);
     EXPECT_EQ(connect(" 10.0.0.5:21230 "), Connected);
@@ -148,7 +149,7 @@ TEST_F(ConnectorTest, AnAddressInTheLocalNetwork) {
     EXPECT_EQ(sessions.tabs()[0].label, "10.0.0.5:21230");
 }
 
-TEST_F(ConnectorTest, AnAccessId) {
+TEST_F(ConnectorTest, ConnectsToAnAccessId) {
     connector.known.hosts = {
         {.host_id = kOffice.toStdString(), .display_id = "12345678", .device_label = "Office"}};
     accept(5);
@@ -177,7 +178,7 @@ TEST_F(ConnectorTest, AnAccessId) {
         "Could not look up access ID 52345678: The account service couldn't do that. Please try again later.");
 }
 
-TEST_F(ConnectorTest, TheAccountSaysWhoMayConnectToAName) {
+TEST_F(ConnectorTest, ConnectsToANameIfTheAccountPermitsIt) {
     bridge::DeviceListItem device;
     device.hostname = "office";
     device.host_id = "device 7";
@@ -199,9 +200,10 @@ TEST_F(ConnectorTest, TheAccountSaysWhoMayConnectToAName) {
     device.host_id = kOffice.toStdString();
     connector.known.devices = {device};
     accept(5);
-    EXPECT_EQ(connect("office"), Connected) << "the name of one device that has an id";
+    EXPECT_EQ(connect("office"), Connected) << "the name belongs to exactly one device with an id";
     EXPECT_EQ(sessions.tabs()[0].target, kOffice);
-    connector.known.devices.emplace_back().hostname = "office";  // as it was known before it could be reached
+    // The account may still list an entry from before the computer became a host.
+    connector.known.devices.emplace_back().hostname = "office";
     EXPECT_EQ(connect("office"), Connected);
     connector.known.devices.back().host_id = kHome.toStdString();
     EXPECT_EQ(connect("office"), Stop);
@@ -215,7 +217,7 @@ TEST_F(ConnectorTest, TheAccountSaysWhoMayConnectToAName) {
     EXPECT_EQ(notice(), "This device has no connectable host yet, so it cannot be reached.");
 }
 
-TEST_F(ConnectorTest, TryOnceMoreWhatFailedQuickly) {
+TEST_F(ConnectorTest, RetriesOnceAfterAQuickFailure) {
     refuse("session", "broken");
     accept(5);
     EXPECT_EQ(connect(kOffice), Connected);
@@ -239,7 +241,7 @@ TEST_F(ConnectorTest, TryOnceMoreWhatFailedQuickly) {
     EXPECT_FALSE(sessions.is_connecting());
 }
 
-TEST_F(ConnectorTest, AKeyThatMovesCancelsNothing) {
+TEST_F(ConnectorTest, RetriesIfTheKeySessionHasChanged) {
     const auto connect_while = [&](const auto& happens) {
         const std::size_t before = attempts();
         auto connected = connector.connect_to_target(kOffice);
@@ -259,7 +261,7 @@ TEST_F(ConnectorTest, AKeyThatMovesCancelsNothing) {
     EXPECT_EQ(failures.size(), 1);
 }
 
-TEST_F(ConnectorTest, TheHostWantsAnApproval) {
+TEST_F(ConnectorTest, OffersTheTrustCenterIfNotAuthorized) {
     refuse("host_authorization_denied");
     EXPECT_EQ(connect(kOffice), Stop);
     ASSERT_TRUE(stage.question());
@@ -270,7 +272,7 @@ TEST_F(ConnectorTest, TheHostWantsAnApproval) {
     EXPECT_TRUE(failures.empty());
 }
 
-TEST_F(ConnectorTest, RightAfterAnApprovalTheHostMayNotKnowYet) {
+TEST_F(ConnectorTest, RetriesUntilTheHostReceivesANewPermission) {
     ControlPermission permission = ControlPermission::NeverRequested;
     connector.read_permission = [&] { return QtFuture::makeReadyFuture(permission); };
     refuse("host_authorization_denied");
@@ -298,7 +300,7 @@ TEST_F(ConnectorTest, RightAfterAnApprovalTheHostMayNotKnowYet) {
     EXPECT_TRUE(stage.question()->text.now().contains("still hasn't received this device's permission"));
 }
 
-TEST_F(ConnectorTest, WithoutANetworkTheOtherComputerIsntBlamed) {
+TEST_F(ConnectorTest, ReportsUnreachableRelaysInsteadOfTheHost) {
     connector.quick_failure = 0ms;
     refuse("rendezvous", "timed out");
     EXPECT_EQ(connect(kOffice), Failed);
@@ -310,7 +312,7 @@ TEST_F(ConnectorTest, WithoutANetworkTheOtherComputerIsntBlamed) {
               (std::vector{ConnectFailureKind::HostUnreachable, ConnectFailureKind::PopUnavailable}));
 }
 
-TEST_F(ConnectorTest, AHostThatIsTooOld) {
+TEST_F(ConnectorTest, ReportsAnOutdatedHost) {
     const auto verdict = [](const char* decision) {
         return R"([{"timestamp_us":99999999999999999,"event":"host_version_verdict","fields":[{"name":"host_id","value":")" +
                kOffice.toStdString() +
@@ -330,7 +332,7 @@ TEST_F(ConnectorTest, AHostThatIsTooOld) {
     EXPECT_TRUE(wait_until([&] { return notice() == text; }));
 }
 
-TEST_F(ConnectorTest, ASessionBelongsToWhoeverAskedForIt) {
+TEST_F(ConnectorTest, ClosesASessionThatThePreviousLoginRequested) {
     auto connected = connector.connect_to_target(kOffice);
     ASSERT_TRUE(wait_until([&] { return attempts() == 1; }));
     account.local_sign_out();
@@ -341,7 +343,7 @@ TEST_F(ConnectorTest, ASessionBelongsToWhoeverAskedForIt) {
     EXPECT_EQ(ended(), std::vector<std::int64_t>{5});
 }
 
-TEST_F(ConnectorTest, ATabReconnectsWhereItIs) {
+TEST_F(ConnectorTest, ReconnectsWithinTheSameTab) {
     library.answer_always<call::session_disconnect>({});
     accept(5);
     connect(kOffice);
@@ -363,7 +365,7 @@ TEST_F(ConnectorTest, ATabReconnectsWhereItIs) {
     accept(9);
     EXPECT_TRUE(result(connector.reconnect_session_tab(5)));
     EXPECT_TRUE(result(connector.reconnect_session_tab(5)));
-    EXPECT_FALSE(result(connector.reconnect_session_tab(5))) << "three times in five minutes";
+    EXPECT_FALSE(result(connector.reconnect_session_tab(5))) << "the limit is three attempts in five minutes";
     EXPECT_EQ(sessions.tabs()[0].session, 9);
 
     refuse("session", "broken", 6);
@@ -373,16 +375,16 @@ TEST_F(ConnectorTest, ATabReconnectsWhereItIs) {
     EXPECT_EQ(sessions.ended()[0].target, kHome);
     EXPECT_TRUE(sessions.ended()[0].reason.now().startsWith("Connection failed (session)"));
     EXPECT_EQ(sessions.ended()[0].details, "session/session: broken");
-    EXPECT_EQ(stage.pages().back(), Page::Sessions) << "the user looks at the other one";
+    EXPECT_EQ(stage.pages().back(), Page::Sessions) << "the user is looking at the other session";
     EXPECT_TRUE(notice().ends_with("has ended. The home page says why.")) << notice();
     EXPECT_TRUE(failures.empty());
 
     connect(kOffice);
     accept(10);
-    EXPECT_TRUE(result(connector.reconnect_session_tab(5))) << "who connects by hand starts the count anew";
+    EXPECT_TRUE(result(connector.reconnect_session_tab(5))) << "a manual connection resets the limit";
 }
 
-TEST_F(ConnectorTest, ASessionThatEndsOnItsOwnLeadsHome) {
+TEST_F(ConnectorTest, ShowsTheHomePageWhenTheHostEndsTheSession) {
     library.answer_always<call::session_disconnect>({});
     for (const auto& [target, session] : {std::pair(kOffice, 5), {kHome, 6}}) {
         accept(session);
@@ -392,7 +394,7 @@ TEST_F(ConnectorTest, ASessionThatEndsOnItsOwnLeadsHome) {
         {.error = {{bridge::ConnectErrorKind::Rendezvous, "rendezvous", "host refused: dismissed"}}});
     result(connector.reconnect_session_tab(6));
     EXPECT_EQ(stage.pages(), std::vector{Page::Home});
-    EXPECT_EQ(sessions.active(), nullptr) << "nothing may be typed into the other computer";
+    EXPECT_EQ(sessions.active(), nullptr) << "otherwise the user could type into the other computer";
     ASSERT_EQ(sessions.ended().size(), 1);
     EXPECT_TRUE(sessions.ended()[0].reason.now().startsWith("The person at the remote computer has ended"));
     EXPECT_FALSE(sessions.ended()[0].refused_until.hasExpired());
@@ -404,7 +406,7 @@ TEST_F(ConnectorTest, ASessionThatEndsOnItsOwnLeadsHome) {
     EXPECT_TRUE(sessions.ended().empty());
 }
 
-TEST_F(ConnectorTest, AttemptsWithoutANetworkDontCount) {
+TEST_F(ConnectorTest, DoesntCountAttemptsWithoutANetwork) {
     connector.quick_failure = 0ms;
     library.answer_always<call::session_disconnect>({});
     accept(5);
@@ -445,7 +447,7 @@ TEST_F(ConnectorTest, ATabThatClosesDoesntReconnect) {
     auto reconnected = connector.reconnect_session_tab(5);
     ASSERT_TRUE(wait_until([&] { return attempts() == 2; }));
     result(sessions.close_session_tab(5));
-    EXPECT_FALSE(sessions.is_connecting()) << "though the attempt still runs";
+    EXPECT_FALSE(sessions.is_connecting()) << "even though the attempt is still in progress";
     accept(6);
     result(reconnected);
     EXPECT_TRUE(sessions.tabs().empty());
@@ -458,10 +460,10 @@ TEST_F(ConnectorTest, ATabThatClosesDoesntReconnect) {
     result(sessions.close_session_tab(7));
     refuse("session", "broken", 2);
     result(reconnected);
-    EXPECT_TRUE(failures.empty()) << "nobody wants to know";
+    EXPECT_TRUE(failures.empty()) << "the user has closed the tab";
 }
 
-TEST_F(ConnectorTest, ATabThatClosesMakesRoomFirst) {
+TEST_F(ConnectorTest, WaitsUntilTheOldTabOfTheTargetHasClosed) {
     accept(5);
     connect(kOffice);
     auto closed = sessions.close_session_tab(5);
@@ -475,7 +477,7 @@ TEST_F(ConnectorTest, ATabThatClosesMakesRoomFirst) {
     EXPECT_EQ(sessions.tabs()[0].session, 6);
 }
 
-TEST_F(ConnectorTest, NamesADeviceKeyThatCantBeRead) {
+TEST_F(ConnectorTest, ReportsTheFileOfAnUnreadableDeviceKey) {
     library.answer_always<call::trust_use_account>("/home/bob/device.key");
     account.controller_keys.use_account("bob");
     library.answer_always<call::client_identity_load_or_create>(
@@ -486,7 +488,7 @@ TEST_F(ConnectorTest, NamesADeviceKeyThatCantBeRead) {
     EXPECT_NE(notice().find("/home/bob/device.key (wrong length)"), std::string::npos);
 }
 
-TEST_F(ConnectorTest, NeedsToKnowWhoseKeysToUse) {
+TEST_F(ConnectorTest, FailsWithoutTheAccountsProfile) {
     hosts_status = 503;
     const bridge::AccountSession without_profile{.base_url = server.url(), .access_token = "token"};
     result(account.set_account_session(without_profile, result(account.begin_sign_in())));
@@ -494,7 +496,7 @@ TEST_F(ConnectorTest, NeedsToKnowWhoseKeysToUse) {
     EXPECT_EQ(attempts(), 0u);
 }
 
-TEST(ReconnectLimiter, ThreeStartsInFiveMinutes) {
+TEST(ReconnectLimiter, AllowsThreeAttemptsInFiveMinutes) {
     ReconnectLimiter limiter;
     const ReconnectLimiter::Time now{};
     for (const auto at : {0s, 10s, 20s}) EXPECT_TRUE(limiter.allow_reconnect_start("a", now + at));

@@ -42,7 +42,7 @@ constexpr std::size_t kShownOfTarget = 8;
 constexpr std::chrono::milliseconds kVerdictTime{4000};
 constexpr std::chrono::milliseconds kVerdictPause{250};
 
-/// Video has even sides.
+/// Rounds down to an even number, because video frames have even sides.
 std::optional<std::int32_t> connect_view_size(double side) {
     constexpr std::int32_t kSmallest = 16;
     const auto pixels = static_cast<std::int32_t>(std::lround(side));
@@ -50,7 +50,7 @@ std::optional<std::int32_t> connect_view_size(double side) {
     return pixels & ~1;
 }
 
-/// Failures that a second attempt can't help.
+/// Returns true if another attempt would fail in the same way.
 bool is_final(Kind kind) {
     switch (kind) {
         case Kind::HostAuthorizationDenied:
@@ -72,7 +72,7 @@ QFuture<Connector::Dialled> Connector::dial(Wish wish, Asker asker) {
         const auto refused = co_await refused_by_account(wish, asker);
         if (refused) co_return fail(*refused);
     }
-    // Whose keys to use depends on the account.
+    // Each account has its own keys.
     const auto person = co_await account_.require_profile();
     if (!is_current(asker)) co_return fail(Refusal());
     if (!person) co_return fail(co_await failed_request(wish, asker, person.error()));
@@ -159,7 +159,8 @@ QFuture<std::expected<bridge::ClientIdentity, Connector::Refusal>> Connector::lo
     co_return fail(refusal);
 }
 
-/// What fails quickly may have been bad luck. Who has waited for a computer that is off doesn't wait twice.
+/// Repeats an attempt that has failed quickly, because the cause may be temporary. After a slow failure, such
+/// as a computer that is off, the user doesn't have to wait twice.
 QFuture<bridge::ConnectResult> Connector::connect_in_two_attempts(bridge::ConnectParams params, Asker asker) {
     for (int attempt = 1;; ++attempt) {
         const std::uint64_t began = base::unix_time_us();
@@ -168,8 +169,8 @@ QFuture<bridge::ConnectResult> Connector::connect_in_two_attempts(bridge::Connec
         const std::int64_t keys = controller_key_session(asker);
         const auto result = co_await library_.ask<call::connect_v2>(params, keys);
         if (result.session && !result.error) co_return result;
-        // The key is put elsewhere once, when the app starts. That, and no person, has cancelled the
-        // signature.
+        // The app may move the controller key to another storage once, when it starts. That cancels a
+        // signature in progress, although the user hasn't cancelled anything.
         const std::int64_t keys_now = controller_key_session(asker);
         const bool key_has_moved = keys_now >= 0 && keys_now != keys;
         const bool may_pass = key_has_moved || !is_final(classify_connect_failure(result.error).kind);
@@ -181,7 +182,7 @@ QFuture<bridge::ConnectResult> Connector::connect_in_two_attempts(bridge::Connec
     }
 }
 
-/// Keys that have been wiped since the person asked sign nothing for them.
+/// Keys that have been wiped since the user's request must not sign for it.
 std::int64_t Connector::controller_key_session(const Asker& asker) const {
     const ControllerKeys& keys = account_.controller_keys;
     return keys.wipes() == asker.key_wipes ? keys.session_or_none() : -1;
@@ -246,7 +247,7 @@ QFuture<void> Connector::show_not_authorized_dialog(Words text) {
     if (open && generation == account_.session_generation()) stage_.show(Page::TrustCenter);
 }
 
-/// The library finds a host's version out after the session has begun.
+/// Waits for the host's version, which the library finds out only after the session has started.
 QFuture<void> Connector::warn_host_version_once_per_day(QString target, std::uint64_t began) {
     const std::int64_t generation = account_.session_generation();
     std::optional<HostVersionVerdict> verdict;

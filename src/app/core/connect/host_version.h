@@ -9,26 +9,27 @@
 
 #include "app/core/common/words.h"
 
-/// A host that is too old for this app: the client library refuses it, or connects and tells so.
+/// Warnings about hosts that are too old for this app. The client library rejects them, or connects and
+/// reports their version.
 namespace quillomar::app {
 
 struct HostVersionVerdict {
-    std::string reported;  ///< empty when the host didn't say
+    std::string reported;  ///< empty if the host hasn't reported its version
     std::string required;
     bool refused = false;
     bool operator==(const HostVersionVerdict&) const = default;
 };
-/// The newest verdict on this host in the library's diagnostics, from that time on.
+/// Returns the latest verdict on this host in the library's diagnostic events since `since_us`.
 std::optional<HostVersionVerdict> parse_host_version_verdict(std::string_view diagnostics,
                                                              const QString& host, std::uint64_t since_us);
 
-/// Without a verdict it names no version, and the oldest one that this app takes.
+/// Without a verdict, the text only states the oldest version that this app supports.
 Words host_version_too_old_text(const std::optional<HostVersionVerdict>& verdict);
 
-/// Each host is warned about once a day, until the app ends.
+/// Limits warnings to one per host and day.
 class HostVersionWarnings {
  public:
-    /// False when it has been said on that day.
+    /// Returns false if the host has already been marked on that day.
     bool mark_host_version_warned(const QString& host, QDate today);
 
  private:

@@ -7,14 +7,14 @@
 
 namespace quillomar::app {
 
-/// Tabs reconnect by themselves, but only three times in five minutes to the same computer.
+/// Limits automatic reconnects to three in five minutes per computer.
 class ReconnectLimiter {
  public:
     using Time = std::chrono::steady_clock::time_point;
 
-    /// Counts the start, unless there have been too many.
+    /// Returns true and records the reconnect if it is allowed.
     bool allow_reconnect_start(const QString& target, Time now);
-    /// The person has connected by hand.
+    /// Call when the user has connected to the computer manually.
     void clear_reconnect_history(const QString& target) { starts_.erase(target); }
 
  private:

@@ -4,7 +4,7 @@
 
 namespace quillomar::app {
 
-/// What is wrong with a target that somebody has typed, before anybody is asked about it: no words, nothing.
+/// Returns what is wrong with a typed target, before any request is sent. Empty if it seems valid.
 Words typed_target_problem(const QString& typed, bool signed_in);
 
 }  // namespace quillomar::app

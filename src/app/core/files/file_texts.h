@@ -6,7 +6,7 @@
 #include "app/core/common/words.h"
 #include "client/bridge/connect_records.h"
 
-/// Texts about files.
+/// Texts of the file panel.
 namespace quillomar::app {
 
 namespace bridge = client::bridge;
@@ -14,9 +14,9 @@ namespace bridge = client::bridge;
 /// Returns what users see of an error of the client library. Never contains the library's own message, unless
 /// it comes from the operating system.
 Words file_error_text(const std::optional<bridge::ConnectErrorInfo>& error);
-/// "1.5 KB"
+/// Returns a size such as "1.5 KB".
 QString format_file_size(std::int64_t bytes);
-/// "2027-01-31 08:05", by the clock here; "-" when it isn't known.
+/// Returns the local time, such as "2027-01-31 08:05", or "-" if the time is unknown.
 QString format_file_time(std::int64_t seconds);
 
 }  // namespace quillomar::app

@@ -7,7 +7,7 @@
 namespace quillomar::app::testing {
 namespace {
 
-TEST(FileTextsTest, SizesHaveThreeFiguresOrSo) {
+TEST(FileTextsTest, FormatsFileSizes) {
     const std::pair<std::int64_t, const char*> cases[] = {
         {-1, "0 B"},
         {0, "0 B"},
@@ -22,7 +22,7 @@ TEST(FileTextsTest, SizesHaveThreeFiguresOrSo) {
     for (const auto& [bytes, text] : cases) EXPECT_EQ(format_file_size(bytes), text);
 }
 
-TEST(FileTextsTest, TimesAreThoseOfThisComputersClock) {
+TEST(FileTextsTest, FormatsTimesInTheLocalTimeZone) {
     quillomar::testing::ScopedEnvironment environment;
     environment.set("TZ", "UTC-8");
     EXPECT_EQ(format_file_time(0), "-");

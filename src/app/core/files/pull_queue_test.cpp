@@ -29,7 +29,7 @@ class PullQueueTest : public ::testing::Test {
     void pull_folder(const std::string& path, bool with_hidden = false) {
         result(queue.pull({entry(path, Kind::Directory)}, here.path(), with_hidden));
     }
-    /// What has failed: "name: code of the error".
+    /// Returns the failed transfers as "name: error code".
     std::vector<std::string> failures() const {
         std::vector<std::string> all;
         for (const FileTransferRow& row : queue.transfers()) {
@@ -38,7 +38,7 @@ class PullQueueTest : public ::testing::Test {
         }
         return all;
     }
-    /// What was pulled: "remote path -> local path", without the folder of the test.
+    /// Returns the requested downloads as "remote path -> local path", relative to the test's folder.
     std::vector<std::string> pulled() const {
         std::vector<std::string> all;
         for (const auto& [session, root, path, folder, name, size] : library.asked<Start>()) {
@@ -47,7 +47,7 @@ class PullQueueTest : public ::testing::Test {
         }
         return all;
     }
-    /// The transfers that the library was asked for since the last time.
+    /// Returns the ids of the transfers whose status was requested since the last call.
     std::vector<std::int64_t> asked_for() {
         std::vector<std::int64_t> ids;
         const auto all = library.asked<Status>();
@@ -64,7 +64,7 @@ class PullQueueTest : public ::testing::Test {
     std::size_t asked_ = 0;
 };
 
-TEST_F(PullQueueTest, AFolderComesWithAllThatIsInItHoweverDeep) {
+TEST_F(PullQueueTest, DownloadsFoldersRecursively) {
     library.answer_always<Start>({.status = transfer(1, State::Queued)});
     library.answer<List>(page({entry("docs/a"), entry("docs/sub", Kind::Directory)}, 48));
     library.answer<List>(page({entry("docs/link", Kind::Symlink), entry("docs/b"), entry("other/c")}));
@@ -79,7 +79,7 @@ TEST_F(PullQueueTest, AFolderComesWithAllThatIsInItHoweverDeep) {
     EXPECT_EQ(library.asked<List>()[1], std::tuple(7, "shared", "docs", 48, 48, true));
 }
 
-TEST_F(PullQueueTest, AFolderThatCantBeReadWholeIsNotPulled) {
+TEST_F(PullQueueTest, SkipsAFolderThatCantBeListedCompletely) {
     library.answer<List>(page({entry("docs/a"), entry("docs/sub", Kind::Directory)}));
     library.answer<List>({.error = {{{}, "quota", ""}}});
     pull_folder("docs");
@@ -88,7 +88,7 @@ TEST_F(PullQueueTest, AFolderThatCantBeReadWholeIsNotPulled) {
     EXPECT_TRUE(std::filesystem::is_empty(here.path()));
 }
 
-TEST_F(PullQueueTest, NoNameLeadsOutOfTheFolder) {
+TEST_F(PullQueueTest, RejectsNamesThatLeadOutOfTheFolder) {
     for (const std::string name : {"", ".", "..", "../up", "/etc", "line\nbreak", "\x7f", "\u0085"}) {
         bridge::FileEntryInfo folder = entry("docs", Kind::Directory);
         folder.name = name;
@@ -98,7 +98,7 @@ TEST_F(PullQueueTest, NoNameLeadsOutOfTheFolder) {
     }
     EXPECT_TRUE(library.asked<List>().empty());
 
-    // Further down too, and what lies beside it comes all the same
+    // Subfolders are refused, too. The rest is downloaded anyway.
     library.answer_always<Start>({.status = transfer(1, State::Queued)});
     library.answer<List>(page({entry("docs/..", Kind::Directory), entry("docs/a")}));
     pull_folder("docs");
@@ -106,7 +106,7 @@ TEST_F(PullQueueTest, NoNameLeadsOutOfTheFolder) {
     EXPECT_THAT(pulled(), ElementsAre("docs/a -> docs/a"));
 }
 
-TEST_F(PullQueueTest, WhatLiesBesideAFolderThatTheHostRefusesComes) {
+TEST_F(PullQueueTest, SkipsOnlySubfoldersThatTheHostRefuses) {
     library.answer_always<Start>({.status = transfer(1, State::Queued)});
     library.answer<List>(
         page({entry("docs/10:30", Kind::Directory), entry("docs/locked", Kind::Directory), entry("docs/a")}));
@@ -117,7 +117,7 @@ TEST_F(PullQueueTest, WhatLiesBesideAFolderThatTheHostRefusesComes) {
     EXPECT_THAT(pulled(), ElementsAre("docs/a -> docs/a"));
 }
 
-TEST_F(PullQueueTest, WhatFindsNoPlaceHereIsToldAndTheOthersCome) {
+TEST_F(PullQueueTest, ReportsLocalErrorsAndContinues) {
     std::ofstream(here / "docs") << "a file is in the way";
     library.answer_always<Start>({.status = transfer(1, State::Queued)});
     library.answer<List>(page({entry("docs/a")}));
@@ -129,7 +129,7 @@ TEST_F(PullQueueTest, WhatFindsNoPlaceHereIsToldAndTheOthersCome) {
     EXPECT_THAT(pulled(), ElementsAre("photos/b -> photos/b"));
 }
 
-TEST_F(PullQueueTest, WhatHasFailedStaysUntilItIsTriedAgain) {
+TEST_F(PullQueueTest, ListsFailedDownloadsUntilTheyAreRetried) {
     library.answer<Start>({.error = {{{}, "quota", ""}}});
     result(queue.pull({entry("a")}, here.path(), false));
     start_pull(2);
@@ -140,7 +140,7 @@ TEST_F(PullQueueTest, WhatHasFailedStaysUntilItIsTriedAgain) {
     EXPECT_EQ(queue.transfers().size(), 2U);
 }
 
-TEST_F(PullQueueTest, SeveralFoldersAreReadAtATime) {
+TEST_F(PullQueueTest, ListsSeveralFoldersAtTheSameTime) {
     library.answer_always<Start>({.status = transfer(1, State::Queued)});
     const auto pulled_all = queue.pull({entry("docs", Kind::Directory)}, here.path(), false);
     std::vector<bridge::FileEntryInfo> folders;
@@ -153,7 +153,7 @@ TEST_F(PullQueueTest, SeveralFoldersAreReadAtATime) {
     EXPECT_EQ(pulled().back(), "docs/9/file -> docs/9/file");
 }
 
-TEST_F(PullQueueTest, WhatWaitsBehindTheFirstOneIsNotAskedFor) {
+TEST_F(PullQueueTest, PollsNoQueuedTransfersBehindTheFirst) {
     for (const std::int64_t id : {1, 2, 3, 4}) start_pull(id, id == 2 ? State::Running : State::Queued);
     library.answer<Status>({.status = transfer(1, State::Completed, 1000, 1000, 500)});
     library.answer<Status>({.status = transfer(2, State::Running, 300, 1000, 200)});
@@ -166,13 +166,13 @@ TEST_F(PullQueueTest, WhatWaitsBehindTheFirstOneIsNotAskedFor) {
     library.answer<Status>({.status = transfer(3, State::Running, 10, 1000, 200)});
     library.answer<Status>({.status = transfer(4, State::Queued, 0, 1000, 200)});
     ASSERT_TRUE(wait_until([&] { return queue.transfers()[3].status.updated_at_ms == 200; }));
-    EXPECT_THAT(asked_for(), ElementsAre(2, 3, 4)) << "a question that fails tells nothing";
+    EXPECT_THAT(asked_for(), ElementsAre(2, 3, 4)) << "a failed request doesn't change the transfer's state";
     EXPECT_EQ(queue.transfers()[1].status.bytes_done, 300);
     EXPECT_EQ(queue.transfers()[2].bytes_per_second, 0)
         << "an earlier session may have received the 10 bytes";
 }
 
-TEST_F(PullQueueTest, TheNextSessionBringsWhatALostOneOwed) {
+TEST_F(PullQueueTest, ContinuesDownloadsInTheNextSession) {
     for (const std::int64_t id : {1, 2, 3}) start_pull(id);
     library.answer<List>({.error = {{{}, "protocol", "session disconnected"}}});
     pull_folder("docs");
@@ -197,7 +197,7 @@ TEST_F(PullQueueTest, TheNextSessionBringsWhatALostOneOwed) {
     EXPECT_THAT(failures(), IsEmpty());
 }
 
-TEST_F(PullQueueTest, WhatWaitsCanBeCancelled) {
+TEST_F(PullQueueTest, CancelsAQueuedTransfer) {
     for (const std::int64_t id : {1, 2, 3}) start_pull(id);
     queue.cancel_transfer(3);
     EXPECT_EQ(queue.transfers()[2].status.state, State::Cancelling);

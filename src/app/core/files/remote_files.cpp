@@ -31,7 +31,7 @@ QFuture<void> RemoteFiles::open_file_panel() {
     opening_ = true;
     set_error({});
     const auto answer = co_await library_.ask<call::session_file_open>(session);
-    if (session != session_.session()) co_return;  // the new one is being opened
+    if (session != session_.session()) co_return;  // the session was replaced; its files are being opened
     opening_ = false;
     open_info_ = answer.error ? std::nullopt : answer.info;
     if (!open_info_) co_return set_error(file_error_text(answer.error));
@@ -68,7 +68,7 @@ QFuture<void> RemoteFiles::load_listing(std::int32_t offset) {
     set_error({});
     const auto answer =
         co_await list_remote_folder(library_, session_.session(), path_, offset, show_hidden_);
-    if (listing != listing_) co_return;  // somebody has gone on to another folder
+    if (listing != listing_) co_return;  // the user has opened another folder
     loading_ = false;
     if (answer.error || !answer.page) co_return set_error(file_error_text(answer.error));
     entries_.insert(entries_.end(), answer.page->entries.begin(), answer.page->entries.end());

@@ -9,24 +9,25 @@
 
 namespace quillomar::app {
 
-/// What a remote computer shares: somebody walks through its folders, and picks what to pull to this one.
+/// The file panel's logic: the user browses the folders that a remote computer shares, and selects files to
+/// download.
 class RemoteFiles : public QObject {
     Q_OBJECT
  public:
     RemoteFiles(Library& library, const RemoteSession& session, PullQueue& queue);
 
-    /// What the remote computer allows; nothing before it has said so.
+    /// Returns the user's permissions on the remote computer, or std::nullopt until they are known.
     const std::optional<bridge::FileOpenInfo>& open_info() const { return open_info_; }
     bool opening() const { return opening_; }
-    /// The newest trouble, until something else is tried.
+    /// Returns the latest error. Cleared by the next action.
     const Words& error() const { return error_; }
 
-    // The folder
+    // The current folder
 
     const std::string& path() const { return path_; }
     void navigate_to(const std::string& path);
     const std::vector<bridge::FileEntryInfo>& entries() const { return entries_; }
-    /// Another number tells that the entries are others; with the same one there are only more.
+    /// Changes when entries() is replaced. It stays the same if only more entries were added.
     int listing() const { return listing_; }
     bool loading() const { return loading_; }
     bool has_more() const { return next_offset_ > 0; }
@@ -35,16 +36,16 @@ class RemoteFiles : public QObject {
     bool shows_hidden() const { return show_hidden_; }
     void show_hidden(bool show);
 
-    // What to pull, and where to
+    // The selection, and the local destination folder
 
     const std::optional<bridge::FileEntryInfo>& focused_entry() const { return focused_entry_; }
     const std::set<std::string>& selected_paths() const { return selected_paths_; }
-    /// Somebody points at it, which selects it or takes it out again.
+    /// Focuses the entry, and adds it to the selection or removes it.
     void tap(const bridge::FileEntryInfo& entry);
     const std::filesystem::path& destination() const { return destination_; }
     void set_destination(std::filesystem::path folder);
     bool can_pull() const;
-    /// The selection, or else the focused entry.
+    /// Downloads the selected entries, or the focused one if none is selected.
     void pull_selection();
     bool pulling() const { return queue_.pulling(); }
 

@@ -13,7 +13,7 @@ namespace {
 using List = call::session_file_list_directory;
 using Start = call::session_start_file_pull;
 
-/// A session with a person at it who has no folder for downloads.
+/// A session whose user hasn't selected a folder for downloads.
 class RemoteFilesTest : public ::testing::Test {
  protected:
     RemoteFilesTest() { environment_.set("HOME", here.path()); }
@@ -38,7 +38,7 @@ class RemoteFilesTest : public ::testing::Test {
     RemoteFiles files{library, shown.session, queue};
 };
 
-TEST_F(RemoteFilesTest, AFolderIsReadPageByPage) {
+TEST_F(RemoteFilesTest, LoadsAFolderPageByPage) {
     EXPECT_TRUE(files.opening());
     library.answer<call::session_file_open>(opened());
     library.answer<List>(page({entry("a"), entry("docs", Kind::Directory)}, 48));
@@ -53,7 +53,7 @@ TEST_F(RemoteFilesTest, AFolderIsReadPageByPage) {
     EXPECT_EQ(std::get<3>(library.asked<List>()[1]), 48);
 }
 
-TEST_F(RemoteFilesTest, AnAnswerThatComesTooLateDoesntFillAnotherFolder) {
+TEST_F(RemoteFilesTest, IgnoresALateListingOfAnotherFolder) {
     library.answer<call::session_file_open>(opened());
     ASSERT_TRUE(wait_until([&] { return files.loading(); }));
     files.navigate_to("docs");
@@ -63,7 +63,7 @@ TEST_F(RemoteFilesTest, AnAnswerThatComesTooLateDoesntFillAnotherFolder) {
     EXPECT_EQ(names(), std::vector<std::string>{"b"});
 }
 
-TEST_F(RemoteFilesTest, TheSelectionComesOneAfterTheOther) {
+TEST_F(RemoteFilesTest, DownloadsTheSelectionInOrder) {
     library.answer<call::session_file_open>(opened());
     library.answer<List>(page({entry("a"), entry("docs", Kind::Directory), entry("b"), entry("c")}));
     wait_for_listing();
@@ -78,7 +78,7 @@ TEST_F(RemoteFilesTest, TheSelectionComesOneAfterTheOther) {
     library.answer_always<Start>({.status = transfer(1, bridge::FileTransferStateDto::Queued)});
     files.pull_selection();
     ASSERT_TRUE(wait_until([&] { return library.asked<List>().size() == 2; }));
-    files.pull_selection();  // it is under way
+    files.pull_selection();  // the download is still in progress
     library.answer<List>(page({entry("docs/d")}));
     ASSERT_TRUE(wait_until([&] { return !files.pulling(); }));
     std::vector<std::string> asked;
@@ -86,7 +86,7 @@ TEST_F(RemoteFilesTest, TheSelectionComesOneAfterTheOther) {
     EXPECT_EQ(asked, (std::vector<std::string>{"docs/d", "b"})) << "in the order of the list";
 }
 
-TEST_F(RemoteFilesTest, ANewSessionIsOpenedAnew) {
+TEST_F(RemoteFilesTest, ReopensTheFilesInANewSession) {
     library.answer<call::session_file_open>({.error = {{{}, "invalid_session", ""}}});
     ASSERT_TRUE(wait_until([&] { return !files.opening(); }));
     EXPECT_EQ(files.error().now(), "The session has ended. Please connect again");
@@ -95,7 +95,7 @@ TEST_F(RemoteFilesTest, ANewSessionIsOpenedAnew) {
     library.answer<call::session_file_open>(opened(false));
     ASSERT_TRUE(wait_until([&] { return !files.opening(); }));
     EXPECT_EQ(files.error().now(), "");
-    EXPECT_TRUE(library.asked<List>().empty()) << "nobody may look";
+    EXPECT_TRUE(library.asked<List>().empty()) << "the host doesn't allow browsing";
 }
 
 }  // namespace

@@ -14,7 +14,7 @@ QFuture<bridge::FileListUiResult> list_remote_folder(Library& library, std::int6
                                                           kEntriesPerPage, show_hidden);
 }
 
-/// A host that leads back to an earlier page would do so for ever.
+/// An offset that doesn't increase would cause an endless loop, so it ends the list.
 std::int32_t next_offset(const bridge::FileListPage& page, std::int32_t offset) {
     return page.next_offset > offset ? page.next_offset : 0;
 }

@@ -28,7 +28,7 @@ bool is_listed_device(const DeviceListItem& device, const std::set<NameAndOwner>
     if (!target_of_device_item(device).isEmpty()) return true;
     const DeviceOs platform = platform_of(device);
     if (platform == DeviceOs::IOS || platform == DeviceOs::Android) return false;
-    // A computer gets a new id when it is allowed to be controlled. The account may still list the old one.
+    // A computer gets a new id when it becomes a host. The account may still list the old one.
     return !hosts.contains({device.hostname, device.owner_user_id});
 }
 

@@ -12,26 +12,27 @@ namespace quillomar::app {
 
 enum class HomeDeviceTab { All, Mine, Favourites };
 
-/// Which of the account's devices a person wants to see: a group, and of it one platform.
+/// The user's filter for the account's devices: a group, and a platform within it.
 struct DeviceFilter {
     HomeDeviceTab group = HomeDeviceTab::All;
     DeviceOs platform = DeviceOs::All;
     bool operator==(const DeviceFilter&) const = default;
 };
 
-/// The filter's result, with what other filters would give.
+/// The devices that match a filter, and the filters that can be offered.
 struct FilteredDevices {
-    /// A filter that makes no sense for these devices is replaced by the nearest that does.
+    /// The filter that was applied. Differs from the requested one if that is useless for these devices, such
+    /// as a platform that none of them has.
     DeviceFilter filter;
-    bool offers_all = false;  ///< not all devices are the person's own
+    bool offers_all = false;  ///< false if all devices belong to the user
     struct Platform {
         DeviceOs platform;
-        int count;  ///< in this group
+        int count;  ///< devices in this group
     };
-    std::vector<Platform> platforms = {};  ///< to choose from: all, and those that occur
+    std::vector<Platform> platforms = {};  ///< All, and each platform that occurs
     std::vector<const client::bridge::DeviceListItem*> shown = {};
 };
-/// `favourites` are ids of devices, `person` is the id of whoever is signed in.
+/// `favourites` contains ids of devices. `person` is the signed-in user's id.
 FilteredDevices filter_devices(const std::vector<client::bridge::DeviceListItem>& devices,
                                const DeviceFilter& filter, const std::set<std::string>& favourites,
                                const std::string& person);

@@ -15,7 +15,7 @@ DeviceListItem device(const char* id, const char* os, std::optional<std::string>
     device.owner_user_id = std::move(owner);
     return device;
 }
-/// Ada's own Mac and phone, and two computers of others.
+/// Ada's own Mac and phone, and two computers of other users.
 std::vector<DeviceListItem> devices() {
     return {device("mac", "macOS 15.1", "ada"), device("phone", "Android 13", "ada"),
             device("server", "Ubuntu 22.04"), device("desk", "Windows 11", "bob")};
@@ -32,7 +32,7 @@ std::string counts(const FilteredDevices& result) {
     return counts;
 }
 
-TEST(DeviceFilterTest, ShowsAGroupAndOfItAPlatform) {
+TEST(DeviceFilterTest, FiltersByGroupAndPlatform) {
     const auto all = devices();
     const auto filtered = [&](DeviceFilter filter) { return filter_devices(all, filter, {"desk"}, "ada"); };
 
@@ -48,7 +48,7 @@ TEST(DeviceFilterTest, ShowsAGroupAndOfItAPlatform) {
     EXPECT_EQ(names(filtered({Tab::Mine, DeviceOs::Windows})), "");
 }
 
-TEST(DeviceFilterTest, ShowsAHostOnlyUnderItsNewId) {
+TEST(DeviceFilterTest, HidesTheOldEntryOfADeviceThatBecameAHost) {
     auto all = devices();
     for (const char* const id : {"old", "host", "namesake"}) {
         all.push_back(device(id, "linux", "ada"));
@@ -60,7 +60,7 @@ TEST(DeviceFilterTest, ShowsAHostOnlyUnderItsNewId) {
     EXPECT_EQ(names(filter_devices(all, {}, {}, "ada")), "mac server desk host namesake ");
 }
 
-TEST(DeviceFilterTest, ReplacesWhatMakesNoSense) {
+TEST(DeviceFilterTest, ReplacesFiltersThatArentOffered) {
     auto mine = devices();
     mine.resize(2);
     mine[1].host_id = "host";  // a phone that can be controlled

@@ -73,7 +73,7 @@ QFuture<void> DeviceList::load() {
     auto answers = co_await within(patience, ask_all());
     if (generation != account_.session_generation()) co_return;
     if (!answers) {
-        log_warn("device", "list not loaded: the account service is silent");
+        log_warn("device", "list not loaded: the account service doesn't respond");
         co_return end_load(kDevicesNotLoaded);
     }
     auto& devices = answers->devices;
@@ -108,7 +108,7 @@ QFuture<DeviceList::Answers> DeviceList::ask_all() {
         answers.hosts = fail(fresh.error());
         co_return answers;
     }
-    // All at once: each of them is a way to the service and back.
+    // Send all requests at the same time, because each one takes a round trip to the service.
     const auto devices = library_.ask<call::account_list_devices>(*fresh);
     const auto hosts = account_.authorized_request("GET", "/api/me/hosts");
     const auto registration = registration_.register_device_once();

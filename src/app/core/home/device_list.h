@@ -14,7 +14,7 @@
 
 namespace quillomar::app {
 
-/// What people read when the list can't be had, whatever the reason.
+/// Shown if the list can't be loaded, regardless of the reason.
 inline constexpr Text kDevicesNotLoaded{u"Failed to load devices. Check your network and try again.",
                                         u"设备加载失败。请检查网络后重试。",
                                         u"裝置載入失敗。請檢查網路後再試一次。"};
@@ -50,7 +50,7 @@ class DeviceList : public QObject {
     void loaded();
 
  private:
-    /// Of the account service and of this computer.
+    /// Replies of the account service, and ids of this computer.
     struct Answers {
         bridge::AccountDeviceListResult devices = {};
         ApiResult<std::vector<PortalHostRecord>> hosts = {};

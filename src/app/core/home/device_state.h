@@ -6,23 +6,24 @@
 #include "base/rfc3339.h"
 #include "client/bridge/account_records.h"
 
-/// What people read about one device of their account.
+/// Texts about the devices of an account.
 namespace quillomar::app {
 
-/// Why no session with a device can be started.
+/// The reason why the user can't connect to a device.
 enum class DeviceBlockReason { ControllerUnavailable, Unreachable, NoPermission, Offline };
 
-/// The one that has to go first. Without `can_control` this computer controls none.
+/// Returns the reason that must be resolved first, or std::nullopt. `can_control` is false if this computer
+/// can't control others.
 std::optional<DeviceBlockReason> device_block_reason_of(const client::bridge::DeviceListItem& device,
                                                         bool can_control);
 Words device_block_badge(DeviceBlockReason reason);
-/// No words for ControllerUnavailable: what is wrong with this computer says it.
+/// Empty for ControllerUnavailable, because the page explains that elsewhere.
 Words device_block_explanation(DeviceBlockReason reason);
 
-/// The device's id in groups of three.
+/// Returns the device's id in groups of three characters.
 QString device_id_text(const client::bridge::DeviceListItem& device);
 
-/// "Online", or how long ago it was.
+/// Returns "Online", or when the device was last online.
 Words device_presence_text(const client::bridge::DeviceListItem& device, base::UtcTime now);
 
 }  // namespace quillomar::app

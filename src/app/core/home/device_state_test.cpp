@@ -15,7 +15,7 @@ DeviceListItem ready() {
     return device;
 }
 
-TEST(DeviceStateTest, TellsWhatHasToGoFirst) {
+TEST(DeviceStateTest, ReturnsTheMostImportantBlockReason) {
     using Reason = DeviceBlockReason;
     DeviceListItem device = ready();
     EXPECT_EQ(device_block_reason_of(device, true), std::nullopt);
@@ -33,7 +33,7 @@ TEST(DeviceStateTest, TellsWhatHasToGoFirst) {
     EXPECT_EQ(device_block_reason_of(device, true), std::nullopt);
 }
 
-TEST(DeviceStateTest, GroupsTheId) {
+TEST(DeviceStateTest, GroupsTheDigitsOfTheId) {
     DeviceListItem device;
     EXPECT_EQ(device_id_text(device), u"—");
     device.host_id = std::string(32, 'b');
@@ -44,7 +44,7 @@ TEST(DeviceStateTest, GroupsTheId) {
     EXPECT_EQ(device_id_text(device), "123 456 789");
 }
 
-TEST(DeviceStateTest, TellsWhenADeviceWasThere) {
+TEST(DeviceStateTest, DescribesWhenADeviceWasLastSeen) {
     const auto now = base::parse_rfc3339("2027-01-02T12:00:00Z").value();
     const std::pair<const char*, const char*> cases[] = {
         {"2027-01-02T12:05:00Z", "Just now"},   {"2027-01-02T11:59:01Z", "Just now"},
@@ -59,7 +59,7 @@ TEST(DeviceStateTest, TellsWhenADeviceWasThere) {
         EXPECT_EQ(device_presence_text(device, now).now(), text) << seen;
     }
     device.host_last_seen_at = "2027-01-02T11:58:00Z";
-    EXPECT_EQ(device_presence_text(device, now).now(), "2 min ago") << "the host's time counts first";
+    EXPECT_EQ(device_presence_text(device, now).now(), "2 min ago") << "the host's time takes precedence";
     device.host_online = true;
     EXPECT_EQ(device_presence_text(device, now).now(), "Online");
 }

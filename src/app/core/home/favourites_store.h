@@ -7,13 +7,13 @@
 
 namespace quillomar::app {
 
-/// The devices that a person of this computer has marked, of whichever account they are.
+/// The devices that the user has marked as favourites. Stored on this computer, for all accounts together.
 class FavouritesStore : public QObject {
     Q_OBJECT
  public:
     FavouritesStore();
 
-    /// Ids of devices.
+    /// Returns the ids of the devices.
     const std::set<std::string>& favourites() const { return favourites_; }
     void toggle_favourite(const std::string& id);
 
@@ -22,7 +22,7 @@ class FavouritesStore : public QObject {
 
  private:
     struct Saved {
-        std::vector<std::string> device_ids;  // in order
+        std::vector<std::string> device_ids;  // sorted
         JSON_RECORD(Saved, or_default(device_ids))
     };
 

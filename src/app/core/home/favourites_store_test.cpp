@@ -12,7 +12,7 @@ namespace {
 
 using Ids = std::set<std::string>;
 
-TEST(FavouritesStoreTest, KeepsWhatIsMarked) {
+TEST(FavouritesStoreTest, SavesFavouritesAndMovesInvalidFilesAside) {
     const quillomar::testing::TemporaryFolder home;
     base::set_data_home(home.path());
     const auto file = base::application_support_folder() / "home-favourites.json";

@@ -10,7 +10,7 @@ namespace {
 constexpr std::chrono::seconds kNear{30};
 
 struct TokenPayload {
-    double exp = 0;  // in seconds since 1970
+    double exp = 0;  // in seconds since the Unix epoch
     JSON_RECORD(TokenPayload, exp)
 };
 

@@ -5,10 +5,11 @@
 
 namespace quillomar::app {
 
-/// True when an access token ends within 30 seconds. One that doesn't tell counts as good: the service knows.
+/// Returns true if an access token expires within 30 seconds. Returns false if it has no readable expiry
+/// time; the service checks it anyway.
 bool is_token_near_expiry(std::string_view access_token, base::UtcTime now);
 
-/// The session of whoever is signed in, with new tokens if the old ones end soon.
+/// Returns the signed-in user's session. Renews its tokens first if they are about to expire.
 QFuture<ApiResult<bridge::AccountSession>> session_with_fresh_token(AccountSessionManager& account);
 
 }  // namespace quillomar::app

@@ -46,8 +46,8 @@ std::string_view classify_update_result(const bridge::UpdateCheckResult& result)
 }
 
 UpdateLinkChoice choose_update_download_link(const std::optional<bridge::UpdateCheckResult>& result) {
-    // The account service knows only the macOS release, whose disk image is useless here. The download page
-    // offers all of them.
+    // The account service only knows the disk image for macOS, which can't be used here. The download page
+    // offers the other packages.
     const bool usable_here = result && result->download_url && !result->download_url->ends_with(".dmg");
     if (usable_here) return {QString::fromStdString(*result->download_url), true};
     if (result && result->release_notes_url)

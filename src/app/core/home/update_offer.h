@@ -3,26 +3,26 @@
 #include "app/core/account/required_update.h"
 #include "app/core/common/words.h"
 
-/// Newer versions of the app: when the dialog about them opens, and what it says.
+/// Decides when to offer a newer version of the app, and provides the dialog's texts.
 namespace quillomar::app {
 
 class AccountSessionManager;
 
-/// After a sign-in: opens the dialog if there is a newer version, and says nothing about a check that fails.
+/// Opens the dialog if there is a newer version. Call it after a sign-in. Ignores errors.
 void check_for_update_on_start(Library& library, AccountSessionManager& account);
 
-/// The status of a check, or "unknown" for a version that can't be had from the official pages. The client
-/// library has left out all other links.
+/// Returns the status of a check, or "unknown" if the newer version can't be downloaded from the official
+/// website. The client library has already removed links to other websites.
 std::string_view classify_update_result(const bridge::UpdateCheckResult& result);
 
 struct UpdateLinkChoice {
     QString url;
-    bool verified = false;  ///< else it is only the download page, where people have to look for themselves
+    bool verified = false;  ///< false if it only leads to the general download page
 };
 UpdateLinkChoice choose_update_download_link(const std::optional<bridge::UpdateCheckResult>& result);
 
 Words update_message(const RequiredUpdate::Prompt& prompt);
-/// What follows it when there is no link that can be vouched for.
+/// Shown after update_message() if the link isn't verified.
 Words official_website_hint();
 
 }  // namespace quillomar::app

@@ -26,7 +26,7 @@ struct UpdateOfferTest : ::testing::Test {
         library.answer_always<call::account_save_session>({});
         result(account.set_account_session({.base_url = kOrigin}, result(account.begin_sign_in())));
     }
-    /// The dialog that a check with this outcome opens.
+    /// Runs a check with this result, and returns the dialog that it opens.
     const std::optional<RequiredUpdate::Prompt>& check(const bridge::UpdateCheckResult& outcome) {
         library.answer<call::account_check_for_update>(outcome);
         check_for_update_on_start(library, account);
@@ -38,7 +38,7 @@ struct UpdateOfferTest : ::testing::Test {
     AccountSessionManager account{library};
 };
 
-TEST_F(UpdateOfferTest, OffersWhatIsNewerAndOfficial) {
+TEST_F(UpdateOfferTest, OffersNewerOfficialVersions) {
     EXPECT_FALSE(check({.status = "up_to_date"}));
     EXPECT_FALSE(check({.status = "unknown"}));
     auto foreign = newer("update_available");
@@ -57,7 +57,7 @@ TEST_F(UpdateOfferTest, OffersWhatIsNewerAndOfficial) {
     EXPECT_EQ(choose_update_download_link(for_this_system).url.toStdString(), for_this_system.download_url);
 }
 
-TEST_F(UpdateOfferTest, RequiresWhatTheServiceRequires) {
+TEST_F(UpdateOfferTest, RequiresAnUpdateBelowTheMinimumVersion) {
     const auto& prompt = check(newer("below_minimum"));
     ASSERT_TRUE(prompt);
     EXPECT_TRUE(prompt->required);
@@ -65,7 +65,7 @@ TEST_F(UpdateOfferTest, RequiresWhatTheServiceRequires) {
               "Version 4.1.36 is no longer supported. Upgrade to 4.2.0 to continue.");
 }
 
-TEST_F(UpdateOfferTest, WhatWasPutOffComesBackOnlyWhenItIsRequired) {
+TEST_F(UpdateOfferTest, RepeatsADismissedOfferOnlyIfRequired) {
     EXPECT_TRUE(check(newer("update_available")));
     account.required_update.close();
     EXPECT_FALSE(check(newer("update_available")));
@@ -80,7 +80,7 @@ TEST_F(UpdateOfferTest, OffersNothingAfterASignOut) {
     EXPECT_FALSE(account.required_update.prompt());
 }
 
-TEST_F(UpdateOfferTest, SendsPeopleToTheDownloadPageWithoutALink) {
+TEST_F(UpdateOfferTest, FallsBackToTheDownloadPage) {
     const RequiredUpdate::Prompt prompt;
     EXPECT_TRUE(update_message(prompt).now().startsWith("This client version is no longer supported"));
     auto link = choose_update_download_link(prompt.result);

@@ -35,7 +35,8 @@ QStringList read_helper_log_tail(const std::filesystem::path& path) {
     const qint64 start = std::max<qint64>(0, file.size() - kMostBytes);
     if (!file.seek(start)) return {};
     QByteArray text = file.read(kMostBytes);
-    if (start > 0) text.remove(0, text.indexOf('\n') + 1);  // the end of a line that began before
+    // Drop the rest of a line that starts before the part that was read.
+    if (start > 0) text.remove(0, text.indexOf('\n') + 1);
     QStringList lines = QString::fromUtf8(text).split(u'\n');
     if (lines.back().isEmpty()) lines.removeLast();
     return lines.mid(std::max<qsizetype>(0, lines.size() - kMostLines));

@@ -9,7 +9,7 @@
 
 #include "base/json_record.h"
 
-/// The files by which the daemon tells how it is.
+/// Files in which the host daemon reports its status.
 namespace quillomar::app {
 
 std::filesystem::path host_key_path();
@@ -43,10 +43,10 @@ struct HostRuntimeStatus {
                 lan_addr, pops, trust)
 };
 
-/// Nothing when there is no such file, or one that this version doesn't understand.
+/// Returns std::nullopt if the file doesn't exist, or if this version can't read it.
 std::optional<HostRuntimeStatus> read_host_runtime_status(const std::filesystem::path& path);
 
-/// The newest lines of a log, 200 at most, the oldest first.
+/// Returns the last lines of a log, up to 200, the oldest first.
 QStringList read_helper_log_tail(const std::filesystem::path& path);
 
 }  // namespace quillomar::app

@@ -19,7 +19,7 @@ class HostFilesTest : public ::testing::Test {
     quillomar::testing::TemporaryFolder folder;
 };
 
-TEST_F(HostFilesTest, ReadsTheStatusThatItKnows) {
+TEST_F(HostFilesTest, ReadsOnlyValidStatusFiles) {
     const std::string status =
         R"({"schema_version":1,"pid":7,"started_at_ms":1000,"written_at_ms":5000,"host_version":"1.2.3",)"
         R"("bind_addr":"0.0.0.0:21230","pops":[{"region":"fra","relay_live":true,"last_echo_at_ms":null}],)"

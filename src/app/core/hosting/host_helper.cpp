@@ -59,8 +59,9 @@ constexpr Text kCodeUnclear{u"The helper program's one-time connection code coul
                             u"守护返回的一次性码格式异常", u"無法解讀輔助服務的一次性連線碼"};
 
 constexpr qsizetype kShortestPassword = 8;
-const QString kListenAddress = QStringLiteral("0.0.0.0:21230");  // the port that controllers expect
-const QString kAnyPort = QStringLiteral("0.0.0.0:0");            // relays tell them which it is
+const QString kListenAddress = QStringLiteral("0.0.0.0:21230");  // port that controllers expect
+// Uses any free port. Controllers learn it from the relays.
+const QString kAnyPort = QStringLiteral("0.0.0.0:0");
 
 constexpr std::array<std::pair<std::string_view, HostAuthModeOption>, 3> kModes{
     {{"account_trust", HostAuthModeOption::AccountTrust},
@@ -81,8 +82,8 @@ std::string first_line(std::string_view text) {
     return std::string(base::trim(text.substr(0, text.find('\n'))));
 }
 
-/// Somebody else at this computer may be controlled too. A daemon of the person's own, started by hand, is
-/// another matter: two would be the same host.
+/// Returns true if a program of another user occupies the port, such as that user's host. Returns false if it
+/// is a daemon that this user has started manually, because two daemons would be the same host.
 bool others_have_the_port() {
     const auto address = base::SocketAddress::parse(kListenAddress.toStdString());
     const auto socket = base::UdpSocket::bind(*address);
@@ -104,7 +105,8 @@ bool is_app_translocated() { return QCoreApplication::applicationFilePath().cont
 QFuture<HostResult<HelperRunResult>> run_host_helper(const QString& program, const QStringList& arguments,
                                                      const QString& input) {
     using Result = HostResult<HelperRunResult>;
-    auto* const process = new QProcess;  // nobody's: what is half installed helps nobody
+    // This has no parent, so that an installation isn't interrupted when the app exits.
+    auto* const process = new QProcess;
     QObject::connect(process, &QProcess::finished, process, &QObject::deleteLater);
     auto ended = QtFuture::connect(process, &QProcess::finished)
                      .then([process](const std::tuple<int, QProcess::ExitStatus>& end) -> Result {

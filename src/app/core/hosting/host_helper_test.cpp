@@ -19,7 +19,7 @@ using Mode = HostAuthModeOption;
 
 const std::string kKey(64, 'a');
 
-/// A host program that says what the test says.
+/// A host program whose output the test defines.
 class HostHelperTest : public ::testing::Test {
  protected:
     HostHelperTest() {
@@ -64,12 +64,12 @@ class HostHelperTest : public ::testing::Test {
 const bridge::UserProfile kAda{
     .id = "0b7e", .email = " ada@example.com ", .display_name = "Ada", .account_number = "4711"};
 
-TEST_F(HostHelperTest, MakesAServiceThatTrustsTheAccount) {
+TEST_F(HostHelperTest, InstallsTheServiceWithTheAccountsSettings) {
     EXPECT_EQ(message(result(helper.enable_hosting())),
               "Could not allow remote control: please sign in first");
     sign_in({.id = "0b7e", .email = "ada@example.com", .display_name = "Ada"});
     EXPECT_NE(message(result(helper.enable_hosting())).find("no number yet"), std::string::npos);
-    EXPECT_TRUE(asked.empty()) << "nothing is installed without all that the daemon must know";
+    EXPECT_TRUE(asked.empty()) << "the service is installed only with complete settings";
 
     sign_in(kAda);
     EXPECT_TRUE(result(helper.enable_hosting()));
@@ -97,7 +97,7 @@ TEST_F(HostHelperTest, MakesAServiceThatTrustsTheAccount) {
     EXPECT_EQ(asked.back(), QStringList{"uninstall"});
 }
 
-TEST_F(HostHelperTest, TakesOnlyWholeKeys) {
+TEST_F(HostHelperTest, RejectsMalformedVerificationKeys) {
     EXPECT_EQ(snapshot_verify_keys(""), kKey);
     EXPECT_EQ(snapshot_verify_keys(" " + kKey + " , " + kKey), kKey + "," + kKey);
     for (const std::string& bad : {kKey + ",", kKey + "a", std::string(64, 'g')})
@@ -106,7 +106,7 @@ TEST_F(HostHelperTest, TakesOnlyWholeKeys) {
     EXPECT_FALSE(snapshot_verify_keys(" "));
 }
 
-TEST_F(HostHelperTest, ReadsWhatTheServiceManagerSays) {
+TEST_F(HostHelperTest, ParsesTheServiceManagersOutput) {
     const auto status = [&] { return result(helper.read_helper_service_status()).value(); };
     says = {.exit_code = 113};
     EXPECT_EQ(status(), HelperServiceStatus());
@@ -124,7 +124,7 @@ TEST_F(HostHelperTest, ProbesPermissions) {
     EXPECT_EQ(result(helper.probe_host_permissions()), HostPermissionProbe());
 }
 
-TEST_F(HostHelperTest, ReadsHowControllersAreLetIn) {
+TEST_F(HostHelperTest, ReadsTheAuthorizationMode) {
     EXPECT_EQ(
         auth_from(R"({"mode":"one_time","one_time_active":2.9,"password_set":true,"source":"env"})"),
         (HostAuthStatus{.mode = Mode::OneTime, .password_set = true, .one_time_active = 2, .source = "env"}));
@@ -137,7 +137,7 @@ TEST_F(HostHelperTest, ReadsHowControllersAreLetIn) {
               "Action failed. Please try again.");
 }
 
-TEST_F(HostHelperTest, SetsHowControllersAreLetIn) {
+TEST_F(HostHelperTest, SetsTheAuthorizationMode) {
     says = {.output = R"({"ok":true})"};
     EXPECT_EQ(message(result(helper.set_host_auth_mode(Mode::PermanentPassword, "seven77"))),
               "The permanent password must be at least 8 characters");
@@ -145,7 +145,7 @@ TEST_F(HostHelperTest, SetsHowControllersAreLetIn) {
     EXPECT_TRUE(asked.empty());
     EXPECT_TRUE(result(helper.set_host_auth_mode(Mode::PermanentPassword, "eight888")));
     EXPECT_EQ(asked.back(), (QStringList{"auth-config", "set-mode", "permanent_password"}));
-    EXPECT_EQ(input, "eight888\n") << "arguments can be seen by everybody";
+    EXPECT_EQ(input, "eight888\n") << "command-line arguments are visible to all users";
 
     says = {.output = R"({"code":"K7QF-9D2M","expires_at_ms":1767225600000})"};
     EXPECT_EQ(result(helper.issue_one_time_code())->expires_at_ms, 1767225600000);
@@ -154,27 +154,27 @@ TEST_F(HostHelperTest, SetsHowControllersAreLetIn) {
               "The helper program's one-time connection code could not be read");
 }
 
-TEST_F(HostHelperTest, TellsWhereItHasLookedForTheProgram) {
+TEST_F(HostHelperTest, ReportsThePathOfAMissingProgram) {
     std::filesystem::remove(program);
     EXPECT_NE(message(result(helper.disable_hosting())).find(program.string()), std::string::npos);
     std::ofstream(program) << "there";
     EXPECT_TRUE(result(helper.disable_hosting()));
     std::filesystem::remove(program);
-    EXPECT_TRUE(result(helper.disable_hosting())) << "it doesn't look again";
+    EXPECT_TRUE(result(helper.disable_hosting())) << "the path is remembered";
 }
 
-TEST(RunHostHelperTest, GivesAllThatTheProgramSays) {
+TEST(RunHostHelperTest, ReturnsTheCompleteOutput) {
     const auto run = [](const QString& script, const QString& given = {}) {
         return result(run_host_helper("sh", {"-c", script}, given));
     };
-    // More than a pipe holds, so neither stream may wait for the other.
+    // The output is larger than a pipe's buffer, so both streams must be read at the same time.
     const auto much =
         run("read word; head -c 300000 /dev/zero | tr '\\0' x >&2; echo $word; exit 3", "hello\n");
     ASSERT_TRUE(much);
     EXPECT_EQ(much->exit_code, 3);
     EXPECT_EQ(much->output, "hello\n");
     set_language(Language::TraditionalChinese);
-    EXPECT_EQ(run("echo $LANGUAGE")->output, "zh-TW\n") << "it speaks to the same person";
+    EXPECT_EQ(run("echo $LANGUAGE")->output, "zh-TW\n") << "the program uses the app's language";
     set_language(Language::English);
     EXPECT_EQ(much->errors.size(), 300000);
     EXPECT_FALSE(run("printf '\\377'")) << "not UTF-8";

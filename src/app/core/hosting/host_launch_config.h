@@ -9,12 +9,12 @@
 
 namespace quillomar::app {
 
-/// What the daemon's environment says of the account that it belongs to. Without all of it there is no
-/// service: it would trust nobody, or the wrong ones.
+/// Returns the daemon's environment variables for the account that it belongs to. Returns an error if any of
+/// them is unknown, because the daemon would then trust no controller, or the wrong ones.
 HostResult<std::vector<std::pair<std::string, std::string>>> build_host_launch_config(
     const client::bridge::AccountSession& session);
 
-/// The keys that sign the account's list of trusted controllers, with commas between them.
+/// Returns the keys that sign the account's list of trusted controllers, separated by commas.
 HostResult<std::string> snapshot_verify_keys(std::string_view built_in);
 
 }  // namespace quillomar::app

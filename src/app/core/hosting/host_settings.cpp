@@ -39,7 +39,7 @@ QFuture<void> HostSettings::refresh_permissions() {
     Q_EMIT changed();
 }
 
-// What changes by itself
+// Periodic updates
 
 void HostSettings::read_runtime() {
     runtime_ = read_host_runtime_status(host_status_path());
@@ -66,7 +66,7 @@ QFuture<void> HostSettings::refresh_daemon_log() {
     Q_EMIT changed();
 }
 
-// What the person does
+// User actions
 
 QFuture<void> HostSettings::set_host_auth_mode(HostAuthModeOption mode, QString password) {
     set_error({});

@@ -7,23 +7,24 @@
 
 namespace quillomar::app {
 
-/// What the page about hosting adds to ThisComputer. As long as it lives it reads anew how the daemon does.
+/// The state of the hosting page that ThisComputer doesn't have. Updates the daemon's status periodically
+/// during its lifetime.
 class HostSettings : public QObject {
     Q_OBJECT
  public:
     explicit HostSettings(ThisComputer& computer);
 
-    /// Why the last action has failed, or the last check.
+    /// Returns the reason why the last action or check has failed.
     Words error() const;
     void set_error(Words error);
-    /// Reads all again and forgets what has failed.
+    /// Clears the error and reads everything again.
     QFuture<void> refresh_host_settings();
 
     const std::optional<HostRuntimeStatus>& runtime() const { return runtime_; }
     const std::optional<HostPermissionProbe>& permissions() const { return permissions_; }
     QFuture<void> refresh_permissions();
 
-    /// The log is read while somebody looks at it.
+    /// Starts or stops reading the log. It is read only while it is visible.
     void set_daemon_log_expanded(bool expanded);
     bool daemon_log_expanded() const { return log_timer_.isActive(); }
     const QStringList& log_lines() const { return log_lines_; }

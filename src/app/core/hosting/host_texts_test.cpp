@@ -20,7 +20,7 @@ TEST(HostTextsTest, CountsMissingPermissions) {
     EXPECT_EQ(host_perms_state_of({}), HostPermsState::Unknown);
 }
 
-TEST(HostTextsTest, BelievesAFreshHeartbeat) {
+TEST(HostTextsTest, DetectsAStaleHeartbeat) {
     HostRuntimeStatus status;
     status.written_at_ms = 100'000;
     EXPECT_FALSE(is_heartbeat_stale(status, 160'000));
@@ -29,7 +29,7 @@ TEST(HostTextsTest, BelievesAFreshHeartbeat) {
     EXPECT_TRUE(is_heartbeat_stale(status, 94'999));
 }
 
-TEST(HostTextsTest, WritesTimesAndIds) {
+TEST(HostTextsTest, FormatsTimesAndIds) {
     EXPECT_EQ(format_uptime(3'725'000ms), "1h 2m");
     EXPECT_EQ(format_uptime(125'000ms), "2m 5s");
     EXPECT_EQ(short_technical_id(""), "—");
@@ -38,7 +38,7 @@ TEST(HostTextsTest, WritesTimesAndIds) {
     EXPECT_EQ(group_access_id("384 19207"), (QStringList{"384", "192", "07"}));
 }
 
-TEST(HostTextsTest, SaysWhatIsWrongWithARegistration) {
+TEST(HostTextsTest, DescribesRegistrationErrors) {
     set_language(Language::English);
     EXPECT_EQ(host_registration_error_text("totp_locked").now(),
               "Too many wrong codes. Verification is locked for a while; try again later.");

@@ -33,7 +33,7 @@ ThisComputer::ThisComputer(Library& library, AccountSessionManager& account, Reg
     connect(&registration_, &Registration::changed, this, &ThisComputer::registration_changed);
 }
 
-// What can be read
+// State
 
 QFuture<void> ThisComputer::refresh() {
     const auto service_asked = helper_.read_helper_service_status();
@@ -51,7 +51,7 @@ QFuture<void> ThisComputer::refresh() {
     }
     authorized_controllers_ = read_authorized_controllers();
     auth_ = auth ? std::optional(*auth) : std::nullopt;
-    // Where there is no host program yet, there is nothing to choose, and nothing wrong.
+    // A missing host program isn't an error: hosting just hasn't been set up.
     if (!auth && auth.error().message.empty()) read_error_ = auth.error();
     Q_EMIT changed();
 }
@@ -69,7 +69,7 @@ QFuture<void> ThisComputer::read_identity() {
     const auto loaded = co_await library_.ask<call::client_identity_load>(host_key_path().string());
     identity_loading_ = false;
     host_id_ = loaded.identity ? loaded.identity->device_id : "";
-    // Before this computer is allowed to be controlled for the first time, there is no key to read.
+    // The key file doesn't exist until hosting is enabled for the first time.
     std::error_code ignored;
     const bool has_key = std::filesystem::exists(host_key_path(), ignored);
     identity_error_ = has_key && loaded.error ? loaded.error->message : "";
@@ -91,7 +91,7 @@ QFuture<void> ThisComputer::ask_for_hosts() {
     Q_EMIT changed();
     ApiResult<std::vector<PortalHostRecord>> hosts;
     bool was_registered = false;
-    do {  // once more when it has been registered meanwhile: then it is one of them
+    do {  // repeat if the host was registered in the meantime, because the list may not contain it yet
         was_registered = registered_;
         const auto reply = co_await account_.authorized_request("GET", "/api/me/hosts");
         if (generation != account_.session_generation()) co_return;
@@ -103,7 +103,7 @@ QFuture<void> ThisComputer::ask_for_hosts() {
     Q_EMIT changed();
 }
 
-/// A list without this computer may be older than its registration.
+/// A list without this computer may be older than its registration, so it is requested again.
 void ThisComputer::take_account_hosts(std::vector<PortalHostRecord> hosts) {
     const bool lists_it = std::ranges::find(hosts, host_id_, &PortalHostRecord::host_id) != hosts.end();
     if (registered_ && !lists_it) {
@@ -122,7 +122,7 @@ void ThisComputer::set_account_hosts(std::vector<PortalHostRecord> hosts) {
 
 const PortalHostRecord* ThisComputer::host_record() const {
     if (host_id_.empty()) return nullptr;
-    // Where there are two, the later one counts.
+    // If the list contains this computer twice, the later entry is valid.
     const auto found = std::find_if(hosts_.rbegin(), hosts_.rend(),
                                     [&](const auto& host) { return host.host_id == host_id_; });
     return found == hosts_.rend() ? nullptr : &*found;
@@ -134,16 +134,16 @@ QString ThisComputer::access_id() const {
     return access_id_of(QString::fromStdString(*record->display_id)).value_or(QString());
 }
 
-/// Once it is one of the account's hosts it has an access id.
+/// A host gets its access id when it is registered with the account.
 void ThisComputer::registration_changed() {
     const bool registered = registration_.host().state == HostRegistration::State::Registered;
     const bool is_new = !std::exchange(registered_, registered) && registered;
     if (is_new && !host_record()) load_host_alias();
 }
 
-// What the person changes
+// User actions
 
-/// All shows what has come of it before the next thing can be changed.
+/// Waits for an action and then updates the state, before the next action is possible.
 template <typename T>
 QFuture<T> ThisComputer::finish(QFuture<T> action) {
     busy_ = true;
@@ -163,7 +163,7 @@ QFuture<HostResult<void>> ThisComputer::set_hosting_enabled(bool on) {
     co_return done;
 }
 
-/// The daemon makes its key when it runs for the first time.
+/// Waits until the daemon has created its key during its first start, and then registers the host.
 QFuture<void> ThisComputer::register_with_key() {
     constexpr int kChecks = 100;
     QTimer check;

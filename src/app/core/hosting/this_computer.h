@@ -11,17 +11,17 @@
 
 namespace quillomar::app {
 
-/// This computer as one that others control: whether they may, how they find it and how they are let in. All
-/// is as it was read last.
+/// This computer as a host: whether it can be controlled, its ids, and how controllers are admitted. Returns
+/// everything as it was last read.
 class ThisComputer : public QObject {
     Q_OBJECT
  public:
     ThisComputer(Library& library, AccountSessionManager& account, Registration& registration,
                  HostHelper::Run run_helper = run_host_helper);
 
-    /// Nothing while that can't be told.
+    /// Returns std::nullopt if the service manager hasn't reported it yet.
     const std::optional<HelperServiceStatus>& service() const { return service_; }
-    /// Nothing while there is no host program that could tell.
+    /// Returns std::nullopt if the host program is missing or has failed.
     const std::optional<HostAuthStatus>& auth() const { return auth_; }
     QFuture<void> refresh();
     /// Reads only service() and authorized_controllers(), which is quick. If that fails, they stay as they
@@ -30,35 +30,36 @@ class ThisComputer : public QObject {
     /// Returns how many controllers of the account may connect, or std::nullopt while the daemon doesn't
     /// report it.
     const std::optional<std::int64_t>& authorized_controllers() const { return authorized_controllers_; }
-    /// Why the last refresh couldn't read all of it.
+    /// Returns the error of the last refresh(), if any.
     const std::optional<HostHelperError>& read_error() const { return read_error_; }
 
-    // Who it is
+    // Identity
 
-    /// The host's technical id. It has one once it has been allowed to be controlled.
+    /// Returns the host's technical id. Empty until hosting has been enabled for the first time.
     const std::string& host_id() const { return host_id_; }
-    /// Whether it has one isn't known yet.
+    /// Returns true until the id has been read.
     bool identity_loading() const { return identity_loading_; }
     const std::string& identity_error() const { return identity_error_; }
 
-    /// What the account knows of it; null when it isn't one of the account's hosts.
+    /// Returns the account's entry for this computer, or nullptr if it isn't one of the account's hosts.
     const PortalHostRecord* host_record() const;
-    /// The eight digits that people type to reach it; empty while it has none.
+    /// Returns the eight digits that other users enter to connect to this computer. Empty if there are none.
     QString access_id() const;
     bool hosts_loading() const { return hosts_loading_; }
     const std::string& hosts_error() const { return hosts_error_; }
-    /// Asks the account for that.
+    /// Requests the account's hosts, which provide host_record() and access_id().
     QFuture<void> load_host_alias();
-    /// What somebody else has asked for.
+    /// Accepts a list of the account's hosts that another part of the app has loaded.
     void take_account_hosts(std::vector<PortalHostRecord> hosts);
 
-    // What the person changes. While it is busy nothing else can be changed.
+    // User actions. While busy() returns true, no other action may start.
 
     bool busy() const { return busy_; }
-    /// Switched on, it becomes one of the account's hosts, too, or `Registration` tells why not.
+    /// Enables or disables hosting. Once it is enabled, the computer is also registered as a host of the
+    /// account; see `Registration` for errors.
     QFuture<HostResult<void>> set_hosting_enabled(bool on);
     QFuture<HostResult<void>> set_host_auth_mode(HostAuthModeOption mode, QString password = {});
-    /// Good for ten minutes.
+    /// Creates a code that is valid for ten minutes.
     QFuture<HostResult<IssuedOneTimeCode>> issue_one_time_code();
 
     QFuture<HostPermissionProbe> probe_host_permissions() { return helper_.probe_host_permissions(); }

@@ -7,7 +7,7 @@ namespace quillomar::app {
 namespace {
 
 constexpr int kLeast = 360, kLeastByItself = 1280, kMost = 7680;
-constexpr double kSignificant = 0.05;  // smaller changes aren't worth a new stream
+constexpr double kSignificant = 0.05;  // smaller changes don't justify restarting the stream
 
 bool is_significant_resolution_change(int current, int target) {
     return std::abs(target - current) >= kSignificant * current && target != current;

@@ -10,31 +10,33 @@
 
 namespace quillomar::app {
 
-/// The longer side of a view in device pixels, made even; nothing when it has no size.
+/// Returns the longer side of a view in device pixels, rounded up to an even number. Returns std::nullopt for
+/// an empty view.
 std::optional<int> max_dimension_for(QSizeF size, double pixel_ratio);
 
-/// What the pictures that such a view asks for by itself fit into, whatever shape the remote display has.
+/// Returns the size to request for the first video frames, before the remote display's shape is known. It is
+/// a square, so that every shape fits.
 QSizeF first_picture_size(QSizeF view, double pixel_ratio);
 
-/// How large the pictures of a session should be: as the view that shows them, or the remote display's full
-/// size. The view's size counts once it has stopped changing.
+/// Decides at which resolution a session requests its video: that of the view, or the remote display's full
+/// resolution. Ignores the view's size until it has stopped changing.
 class AdaptiveResolution : public QObject {
     Q_OBJECT
  public:
     explicit AdaptiveResolution(TransmitResolutionMode mode);
 
     TransmitResolutionMode mode() const { return mode_; }
-    /// The longer side of the pictures to ask for.
+    /// Returns the longer side of the video frames to request.
     int max_dimension() const { return current_; }
-    /// In device pixels; nothing before the first layout.
+    /// Returns the view's size in device pixels, or std::nullopt before the first layout.
     std::optional<QSize> view_pixels() const;
 
     void set_mode(TransmitResolutionMode mode);
     void update_view_size(QSizeF size, double pixel_ratio);
-    /// The longer side of the remote display, when it is known.
+    /// Sets the longer side of the remote display, if it is known.
     void set_host_pixel_limit(std::optional<int> limit);
 
-    /// How long a size has to last.
+    /// Time for which a size must stay the same before it is used.
     std::chrono::milliseconds settles_after{1500};
 
  Q_SIGNALS:

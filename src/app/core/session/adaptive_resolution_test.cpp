@@ -9,7 +9,7 @@ namespace {
 
 using enum TransmitResolutionMode;
 
-TEST(AdaptiveResolutionTest, TheFirstPictureIsAsItsViewWillWantIt) {
+TEST(AdaptiveResolutionTest, FirstFrameHasTheSizeOfTheView) {
     for (const auto& [view, pixel_ratio] :
          {std::pair(QSizeF(1601, 900), 1), {{960, 500}, 2}, {{500, 901}, 1}}) {
         AdaptiveResolution resolution(Auto);
@@ -23,10 +23,10 @@ TEST(AdaptiveResolutionTest, FollowsTheViewAndTheRemoteDisplay) {
     AdaptiveResolution resolution(Auto);
     EXPECT_EQ(resolution.max_dimension(), 7680);
     resolution.update_view_size({960, 500}, 2);
-    EXPECT_EQ(resolution.max_dimension(), 1920) << "the first size counts at once";
+    EXPECT_EQ(resolution.max_dimension(), 1920) << "the first size applies immediately";
     EXPECT_EQ(resolution.view_pixels(), QSize(1920, 1000));
 
-    // Then whatever lasts. Small changes aren't worth a new stream.
+    // After that, it follows sizes that last. Small changes don't justify restarting the stream.
     resolution.settles_after = std::chrono::milliseconds(1);
     const auto becomes = [&](int dimension) {
         EXPECT_TRUE(wait_until([&] { return resolution.max_dimension() == dimension; })) << dimension;

@@ -38,8 +38,8 @@ ClipboardSync::ClipboardSync(Library& library, Stage& stage, const LiveSession& 
     timer_.setInterval(kCheck);
 }
 
-/// What was sent last may have got lost with the link. What came from there would only take the place of
-/// something newer.
+/// Sends the local text again, because it may have been lost with the previous connection. A text from the
+/// remote computer isn't sent back, because it could replace a newer one there.
 void ClipboardSync::begin_anew() {
     if (came_from_there_) return;
     last_synced_text_.clear();
@@ -73,7 +73,7 @@ QFuture<void> ClipboardSync::check_local_clipboard() {
     }
 }
 
-/// Whatever else goes wrong is tried again with the next check.
+/// Errors that aren't handled here are ignored. The next check sends the text again.
 void ClipboardSync::take_answer(const std::optional<bridge::ConnectErrorInfo>& error,
                                 const std::string& text) {
     if (!error) {

@@ -10,14 +10,13 @@
 
 namespace quillomar::app {
 
-/// What is copied here can be pasted on the remote computer, and the other way round, while the session is
-/// shown.
+/// Synchronizes copied text between this computer and the remote one, while the session is shown.
 class ClipboardSync : public QObject {
     Q_OBJECT
  public:
     ClipboardSync(Library& library, Stage& stage, const LiveSession& session);
 
-    /// Looks at the local clipboard now and then, until it is told not to.
+    /// Starts or stops periodic checks of the local clipboard.
     void watch(bool on) { on ? timer_.start() : timer_.stop(); }
     void apply_remote_clipboard_text(std::string text);
     void tell_remote_text_too_large();
@@ -31,10 +30,10 @@ class ClipboardSync : public QObject {
     Stage& stage_;
     const LiveSession& session_;
     QTimer timer_;
-    std::string last_synced_text_;      // both sides have it
-    bool came_from_there_ = false;      // that text
-    std::string last_notice_text_;      // the person knows that it can't be sent
-    std::int64_t settled_change_ = -1;  // of the local clipboard: there is nothing more to do about it
+    std::string last_synced_text_;      // text that both computers have
+    bool came_from_there_ = false;      // true if last_synced_text_ is from the remote computer
+    std::string last_notice_text_;      // text that can't be sent; the user has been notified
+    std::int64_t settled_change_ = -1;  // change count of the local clipboard that has been handled
     bool host_capabilities_notice_shown_ = false;
     bool checking_ = false;
 };

@@ -15,7 +15,7 @@ using Send = call::session_send_clipboard_text;
 
 class ClipboardSyncTest : public ::testing::Test, protected ShownSession {
  protected:
-    /// It looks at the clipboard at once when somebody comes back.
+    /// Triggers a check, because the clipboard is checked immediately when the user returns.
     void check() {
         session.set_away(true);
         session.set_away(false);
@@ -29,7 +29,7 @@ class ClipboardSyncTest : public ::testing::Test, protected ShownSession {
         library.answer<Send>({.error = bridge::ConnectErrorInfo{{}, code, ""}});
         for (int round = 0; round < 5; ++round) QCoreApplication::processEvents();
     }
-    /// The texts that were sent since the last time.
+    /// Returns the texts that were sent since the last call.
     std::vector<std::string> sent() {
         std::vector<std::string> texts;
         const auto asked = library.asked<Send>();
@@ -44,7 +44,7 @@ class ClipboardSyncTest : public ::testing::Test, protected ShownSession {
     std::size_t seen_ = 0;
 };
 
-TEST_F(ClipboardSyncTest, SendsWhatIsCopiedHereOnce) {
+TEST_F(ClipboardSyncTest, SendsLocalTextOnce) {
     library.answer_always<Send>({});
     copy("one");
     check();
@@ -56,13 +56,13 @@ TEST_F(ClipboardSyncTest, SendsWhatIsCopiedHereOnce) {
 
     session.set_shown(false);
     copy("three");
-    EXPECT_THAT(sent(), IsEmpty()) << "another tab may be shown, and gets it";
+    EXPECT_THAT(sent(), IsEmpty()) << "only the visible tab sends the clipboard";
     session.set_shown(true);
     EXPECT_TRUE(wait_until([&] { return !library.asked<Send>().empty() && sent().size() == 1; }))
-        << "it looks by itself, too";
+        << "the clipboard is also checked periodically";
 }
 
-TEST_F(ClipboardSyncTest, KeepsSecretsOfTheAppHere) {
+TEST_F(ClipboardSyncTest, DoesntSendSecretsOfTheApp) {
     library.answer_always<Send>({});
     keep_secret_here("code one\ncode two\ncode three");
     copy("code one\ncode two\ncode three");
@@ -72,7 +72,7 @@ TEST_F(ClipboardSyncTest, KeepsSecretsOfTheAppHere) {
     EXPECT_THAT(sent(), ElementsAre("code two and a half"));
 }
 
-TEST_F(ClipboardSyncTest, TakesWhatIsCopiedThereAndSendsNoEcho) {
+TEST_F(ClipboardSyncTest, ReceivesRemoteTextWithoutSendingItBack) {
     library.answer_always<Send>({});
     copy("here");
     library.answer<call::session_receive_video_frame>({.clipboard_text = "from there"});
@@ -80,7 +80,8 @@ TEST_F(ClipboardSyncTest, TakesWhatIsCopiedThereAndSendsNoEcho) {
     check();
     EXPECT_THAT(sent(), ElementsAre("here"));
     copy("here");
-    EXPECT_THAT(sent(), ElementsAre("here")) << "the remote computer has another text by now";
+    EXPECT_THAT(sent(), ElementsAre("here"))
+        << "the remote clipboard has changed since, so the text is sent again";
 
     const auto polls = library.asked<call::session_receive_video_frame>().size();
     library.answer<call::session_receive_video_frame>({.clipboard_text = std::string(262'145, 'x')});
@@ -88,7 +89,7 @@ TEST_F(ClipboardSyncTest, TakesWhatIsCopiedThereAndSendsNoEcho) {
     EXPECT_EQ(clipboard.text(), "here");
 }
 
-TEST_F(ClipboardSyncTest, SendsAgainWhatMayHaveGotLostWithTheLink) {
+TEST_F(ClipboardSyncTest, ResendsUnconfirmedTextInANewSession) {
     library.answer<Send>({});
     copy("while the link is down");
     EXPECT_EQ(sent().size(), 1U);
@@ -96,7 +97,7 @@ TEST_F(ClipboardSyncTest, SendsAgainWhatMayHaveGotLostWithTheLink) {
     check();
     EXPECT_THAT(sent(), ElementsAre("while the link is down"));
     session.set_session(9);
-    library.answer<Send>({});  // of the session before
+    library.answer<Send>({});  // answer to the previous session's request
     check();
     check();
     EXPECT_THAT(sent(), ElementsAre("while the link is down"));
@@ -106,10 +107,10 @@ TEST_F(ClipboardSyncTest, SendsAgainWhatMayHaveGotLostWithTheLink) {
     EXPECT_TRUE(wait_until([&] { return clipboard.text() == "from there"; }));
     session.set_session(10);
     check();
-    EXPECT_THAT(sent(), IsEmpty()) << "the remote computer may have a newer one";
+    EXPECT_THAT(sent(), IsEmpty()) << "the remote computer may have a newer text";
 }
 
-TEST_F(ClipboardSyncTest, SaysOnceWhatIsTooLarge) {
+TEST_F(ClipboardSyncTest, ReportsOversizedLocalTextOnce) {
     library.answer_always<Send>({});
     copy(std::string(262'144, 'x'));
     EXPECT_EQ(sent().size(), 1U);
@@ -121,7 +122,7 @@ TEST_F(ClipboardSyncTest, SaysOnceWhatIsTooLarge) {
               "Copied text is over 256 KB and was not sent to the remote computer.");
 }
 
-TEST_F(ClipboardSyncTest, SaysThatATextOfTheRemoteComputerIsTooLarge) {
+TEST_F(ClipboardSyncTest, ReportsOversizedRemoteText) {
     library.answer<call::session_receive_video_frame>(
         {.error = bridge::ConnectErrorInfo{{}, "clipboard_too_large", ""}});
     EXPECT_TRUE(wait_until([&] { return stage.notices() == 1; }));
@@ -129,7 +130,7 @@ TEST_F(ClipboardSyncTest, SaysThatATextOfTheRemoteComputerIsTooLarge) {
               "Text copied on the remote computer is over 256 KB and was not sent to this device.");
 }
 
-TEST_F(ClipboardSyncTest, WhatFailsIsTriedAgainOrTold) {
+TEST_F(ClipboardSyncTest, RetriesOrReportsFailures) {
     const struct {
         const char* code;
         const char* told;

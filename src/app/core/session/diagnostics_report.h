@@ -9,7 +9,7 @@
 
 namespace quillomar::app {
 
-/// All that the app knows about a session's health, to be read by people.
+/// A session's diagnostics, as shown to the user.
 struct DiagnosticsReport {
     struct Row {
         Words label;
@@ -24,7 +24,7 @@ struct DiagnosticsReport {
     std::vector<Notice> notices;
 };
 
-/// What the figures are made from.
+/// The data that a report is generated from.
 struct DiagnosticsSources {
     bridge::VideoReceiveStats stats = {};
     std::optional<FrameRates> rates = {};

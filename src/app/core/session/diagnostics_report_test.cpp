@@ -10,7 +10,7 @@ namespace {
 using ::testing::ElementsAre;
 using Notice = DiagnosticsReport::Notice;
 
-/// Nothing when there is no such row.
+/// Returns the value of a row, or std::nullopt if there is no such row.
 std::optional<std::string> row(const DiagnosticsSources& sources, const QString& label) {
     set_language(Language::English);
     for (const auto& each : diagnostics_report(sources).rows)
@@ -18,7 +18,7 @@ std::optional<std::string> row(const DiagnosticsSources& sources, const QString&
     return std::nullopt;
 }
 
-TEST(DiagnosticsReportTest, FiguresAreReadable) {
+TEST(DiagnosticsReportTest, FormatsNumbersReadably) {
     bridge::VideoReceiveStats stats;
     const auto bandwidth = [&](double kbps) {
         stats.rx_kbps = kbps;
@@ -34,13 +34,13 @@ TEST(DiagnosticsReportTest, FiguresAreReadable) {
     EXPECT_EQ(chip_figures(stats, std::nullopt), "30 fps · 9 ms");
 }
 
-TEST(DiagnosticsReportTest, OnlyWhatIsKnownHasARow) {
+TEST(DiagnosticsReportTest, OmitsUnknownValues) {
     bridge::VideoReceiveStats stats;
     stats.decoder_total_us = 1000;
     stats.readback_us = 1500;
     EXPECT_EQ(row({.stats = stats}, "decoder"), std::nullopt);
     stats.timing_available = true;
-    EXPECT_EQ(row({.stats = stats}, "decoder"), "0.0 ms") << "never less than nothing";
+    EXPECT_EQ(row({.stats = stats}, "decoder"), "0.0 ms") << "never negative";
     EXPECT_EQ(row({.stats = stats}, "received fps"), std::nullopt);
     EXPECT_EQ(row({.rates = FrameRates{.received_fps = 12.34}}, "received fps"), "12.3");
     EXPECT_EQ(row({}, "display path"), std::nullopt);
@@ -49,7 +49,7 @@ TEST(DiagnosticsReportTest, OnlyWhatIsKnownHasARow) {
               "1920×1080 HiDPI");
 }
 
-TEST(DiagnosticsReportTest, AudioTellsWhatWentWrongOnlyWhenSomethingDid) {
+TEST(DiagnosticsReportTest, ShowsAudioProblemsOnlyIfThereAreAny) {
     bridge::VideoReceiveStats stats;
     stats.audio.state = "paused";
     stats.audio.sample_rate = 48000;
@@ -63,7 +63,7 @@ TEST(DiagnosticsReportTest, AudioTellsWhatWentWrongOnlyWhenSomethingDid) {
     EXPECT_EQ(row({.stats = stats}, "audio out"), "1.5s · ur 3 · cb 0 · re 1 · clip 7");
 }
 
-TEST(DiagnosticsReportTest, NoticesAreWarningsUnlessTheyOnlyInform) {
+TEST(DiagnosticsReportTest, SeparatesWarningsFromInformation) {
     set_language(Language::English);
     DiagnosticsSources sources{.path = {.kind = DisplayPathKind::SharedBuffer, .error = "texture refused"}};
     sources.stats.decoder_issues = 1;

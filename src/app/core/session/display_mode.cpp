@@ -5,7 +5,7 @@ namespace {
 
 using bridge::SupportedResolutions;
 
-/// What all modes of the current size are; nothing when there are both.
+/// Returns the variant of all modes with the current size, or std::nullopt if both variants exist.
 std::optional<ResolutionVariant> only_variant(const SupportedResolutions& report) {
     bool hidpi = false, one_to_one = false;
     for (const auto& mode : report.modes) {

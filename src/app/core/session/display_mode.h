@@ -4,39 +4,39 @@
 
 #include "client/bridge/session_records.h"
 
-/// The mode that a remote display runs in, and whether one that was asked for has come.
+/// The mode of a remote display, and whether it has switched to a requested one.
 namespace quillomar::app {
 
 namespace bridge = client::bridge;
 
-/// Whether the picture has more pixels than the display's nominal size.
+/// Hidpi: the display has more pixels than its nominal size.
 enum class ResolutionVariant { Hidpi, OneToOne };
 
 struct DisplayModeSnapshot {
     int width = 0;
     int height = 0;
     std::optional<ResolutionVariant> variant = {};
-    int pixel_width = 0;  ///< as the host streams it; 0 when the variant isn't known
+    int pixel_width = 0;  ///< size of the stream; 0 if the variant isn't known
     int pixel_height = 0;
-    bool inferred = false;  ///< the variant follows from the list of modes
+    bool inferred = false;  ///< true if the variant was derived from the list of modes
     bool operator==(const DisplayModeSnapshot&) const = default;
 };
 std::optional<DisplayModeSnapshot> current_display_mode(const bridge::SupportedResolutions& report);
 
-/// Reports carry the numbers of requests, 1 to 65535 and round again. False for one that is older than
-/// `last`, which else becomes the report's number.
+/// Returns false if the report answers an older request than `last`. Otherwise, sets `last` to the report's
+/// number. Requests are numbered from 1 to 65535, and then from 1 again.
 bool accept_supported_resolutions(const bridge::SupportedResolutions& report, int& last);
 
-/// What a remote display was asked for.
+/// A request to switch a remote display to another mode.
 struct DisplayModeRequest {
     int width = 0;
     int height = 0;
     ResolutionVariant variant{};
-    bool restore = false;  ///< the original mode, whatever the size above
-    int number = 0;        ///< 0 for a host that doesn't tell which request it answers
+    bool restore = false;  ///< requests the original mode; the size and the variant are ignored
+    int number = 0;        ///< 0 for a host that doesn't report which request it answers
 };
 enum class ResolutionOutcome { None, Refused, Unconfirmed };
-/// `None` when the display has done it; nothing when this report doesn't tell.
+/// Returns `None` if the display has switched, or std::nullopt if the report doesn't answer the request.
 std::optional<ResolutionOutcome> settle_display_resolution_request(
     const DisplayModeRequest& request, const bridge::SupportedResolutions& report);
 

@@ -11,7 +11,7 @@ using bridge::SupportedResolutions;
 using enum ResolutionVariant;
 using enum ResolutionOutcome;
 
-TEST(DisplayModeTest, IsReportedOrFollowsFromTheModes) {
+TEST(DisplayModeTest, IsReportedOrInferredFromTheModes) {
     SupportedResolutions report{
         .modes = {{.width = 1920, .height = 1080, .hidpi = true}, {.width = 1280, .height = 720}},
         .current_width = 1920,
@@ -26,7 +26,7 @@ TEST(DisplayModeTest, IsReportedOrFollowsFromTheModes) {
     EXPECT_EQ(current_display_mode({}), std::nullopt);
 }
 
-TEST(DisplayModeTest, OldReportsDontCount) {
+TEST(DisplayModeTest, OutdatedReportsAreIgnored) {
     const struct {
         int last, number;
         bool accepted;
@@ -39,7 +39,7 @@ TEST(DisplayModeTest, OldReportsDontCount) {
     }
 }
 
-TEST(DisplayModeTest, AReportSettlesARequest) {
+TEST(DisplayModeTest, ReportCompletesTheRequest) {
     SupportedResolutions report{.original_width = 800,
                                 .original_height = 600,
                                 .current_width = 1280,
@@ -53,7 +53,8 @@ TEST(DisplayModeTest, AReportSettlesARequest) {
     request.variant = Hidpi;
     EXPECT_EQ(settle_display_resolution_request(request, report), Refused);
     request.number = 6;
-    EXPECT_EQ(settle_display_resolution_request(request, report), std::nullopt) << "it is for another one";
+    EXPECT_EQ(settle_display_resolution_request(request, report), std::nullopt)
+        << "the report answers another request";
 
     request = {.restore = true};
     EXPECT_EQ(settle_display_resolution_request(request, report), std::nullopt);
@@ -62,14 +63,15 @@ TEST(DisplayModeTest, AReportSettlesARequest) {
     EXPECT_EQ(settle_display_resolution_request(request, report), None);
 }
 
-TEST(FrameSizeGuardTest, HoldsPicturesOfTheOldSizeBack) {
+TEST(FrameSizeGuardTest, RejectsFramesOfTheOldSizeForTwoSeconds) {
     const QSize before(1920, 1080), after(2560, 1440);
     const Instant start{};
     FrameSizeGuard guard;
     guard.expect_display_size(after, start);
     EXPECT_FALSE(guard.accept_frame_size(before, false, start + 1999ms));
     EXPECT_TRUE(guard.accept_frame_size(after, false, start + 1999ms));
-    EXPECT_TRUE(guard.accept_frame_size(before, false, start + 1999ms)) << "the wait is over";
+    EXPECT_TRUE(guard.accept_frame_size(before, false, start + 1999ms))
+        << "frames of the new size have arrived";
     guard.expect_display_size(after, start);
     EXPECT_TRUE(guard.accept_frame_size(before, false, start + 2s));
     guard.expect_display_size(after, start);

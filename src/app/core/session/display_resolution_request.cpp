@@ -14,7 +14,7 @@ DisplayResolutionRequestTracker::DisplayResolutionRequestTracker(Library& librar
     : library_(library), session_(session) {
     timer_.setSingleShot(true);
     connect(&session, &LiveSession::renewed, this, [this] {
-        if (is_pending()) finish(ResolutionOutcome::None);  // nobody will answer it
+        if (is_pending()) finish(ResolutionOutcome::None);  // no answer will arrive in the new session
     });
     connect(&timer_, &QTimer::timeout, this, [this] {
         outcome_ = ResolutionOutcome::Unconfirmed;
@@ -22,7 +22,7 @@ DisplayResolutionRequestTracker::DisplayResolutionRequestTracker(Library& librar
     });
 }
 
-/// Only hosts that tell variants apart tell which request they answer, too.
+/// Only hosts that distinguish between variants report which request they answer.
 DisplayModeRequest DisplayResolutionRequestTracker::numbered(const std::optional<ResolutionChoice>& choice) {
     const bool is_tracked = report_ && report_->current_hidpi;
     if (is_tracked) last_number_ = next_display_request_number(last_number_);

@@ -19,36 +19,37 @@ struct ResolutionChoice {
     int width = 0;
     int height = 0;
     ResolutionVariant variant{};
-    bool request_hidpi = true;  ///< also for hosts that don't tell variants apart
+    bool request_hidpi = true;  ///< also true for hosts that don't distinguish between variants
 };
 
-/// Requests have the numbers 1 to 65535, and round again.
+/// Returns the number after `last`: 1 to 65535, and then 1 again.
 int next_display_request_number(int last);
 
-/// Has a remote display switched to another mode, and knows how that goes.
+/// Requests another mode for the remote display, and tracks whether the host has switched to it.
 class DisplayResolutionRequestTracker : public QObject {
     Q_OBJECT
  public:
     DisplayResolutionRequestTracker(Library& library, const LiveSession& session);
 
-    /// What the host offers for its display, and what that has now; nothing before it has told.
+    /// Returns the display's current mode and the modes that the host offers. Returns std::nullopt until the
+    /// host has reported them.
     const std::optional<bridge::SupportedResolutions>& supported_resolutions() const { return report_; }
     void take_report(const bridge::SupportedResolutions& report);
 
-    /// Nothing: the display's original mode. Takes the place of a request that is still pending.
+    /// Replaces a pending request. std::nullopt restores the display's original mode.
     QFuture<void> request_display_resolution(std::optional<ResolutionChoice> choice);
 
-    /// The host may still do it, also when it hasn't in time.
+    /// Returns true until the host has answered. It may still answer after `time_limit`.
     bool is_pending() const { return request_.has_value(); }
     bool is_switching() const { return is_pending() && outcome_ == ResolutionOutcome::None; }
     ResolutionOutcome outcome() const { return outcome_; }
 
-    /// After which a request is `Unconfirmed`.
+    /// Time after which a pending request counts as `Unconfirmed`.
     std::chrono::milliseconds time_limit = std::chrono::seconds(6);
 
  Q_SIGNALS:
     void changed();
-    void requested();  ///< the host is about to be asked
+    void requested();  ///< emitted before the request is sent
 
  private:
     DisplayModeRequest numbered(const std::optional<ResolutionChoice>& choice);
@@ -60,7 +61,7 @@ class DisplayResolutionRequestTracker : public QObject {
     std::optional<DisplayModeRequest> request_;
     ResolutionOutcome outcome_ = ResolutionOutcome::None;
     int last_number_ = 0;
-    int requests_ = 0;  // so far
+    int requests_ = 0;  // number of requests so far
     QTimer timer_;
 };
 

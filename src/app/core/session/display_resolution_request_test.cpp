@@ -12,7 +12,7 @@ using Outcome = ResolutionOutcome;
 
 class DisplayResolutionRequestTest : public ::testing::Test, protected ShownSession {
  protected:
-    /// As a host tells that numbers its reports.
+    /// Simulates a report of a host that numbers its reports.
     void report(int width, int height, int request) {
         const auto polls = library.asked<call::session_receive_video_frame>().size();
         library.answer<call::session_receive_video_frame>(
@@ -40,7 +40,7 @@ class DisplayResolutionRequestTest : public ::testing::Test, protected ShownSess
     DisplayResolutionRequestTracker& tracker = session.display_resolution;
 };
 
-TEST_F(DisplayResolutionRequestTest, TheHostSaysWhetherItHasSwitched) {
+TEST_F(DisplayResolutionRequestTest, ReportOfTheHostDecidesTheOutcome) {
     report(1920, 1080, 0);
     tracker.request_display_resolution(kSmaller);
     EXPECT_EQ(library.asked<Ask>().back(), Ask::Arguments(7, 1U, 1280U, 720U, false, false, 1U));
@@ -56,7 +56,7 @@ TEST_F(DisplayResolutionRequestTest, TheHostSaysWhetherItHasSwitched) {
     EXPECT_GE(library.asked<call::session_apply_video_options>().size(), 1U);
 }
 
-TEST_F(DisplayResolutionRequestTest, AFailureEndsOnlyItsOwnRequest) {
+TEST_F(DisplayResolutionRequestTest, FailureEndsOnlyItsOwnRequest) {
     tracker.request_display_resolution(kSmaller);
     tracker.request_display_resolution(std::nullopt);
     fail_oldest();
@@ -66,10 +66,10 @@ TEST_F(DisplayResolutionRequestTest, AFailureEndsOnlyItsOwnRequest) {
     EXPECT_EQ(tracker.outcome(), Outcome::Refused);
 }
 
-TEST_F(DisplayResolutionRequestTest, ALateAnswerStillCounts) {
+TEST_F(DisplayResolutionRequestTest, AcceptsALateReport) {
     tracker.time_limit = std::chrono::milliseconds(1);
     tracker.request_display_resolution(kSmaller);
-    EXPECT_EQ(std::get<6>(library.asked<Ask>().back()), 0U) << "nothing says that this host numbers reports";
+    EXPECT_EQ(std::get<6>(library.asked<Ask>().back()), 0U) << "this host may not support numbered reports";
     EXPECT_TRUE(wait_until([&] { return tracker.outcome() == Outcome::Unconfirmed; }));
     EXPECT_TRUE(tracker.is_pending());
     EXPECT_FALSE(tracker.is_switching());
@@ -78,7 +78,7 @@ TEST_F(DisplayResolutionRequestTest, ALateAnswerStillCounts) {
     EXPECT_EQ(tracker.outcome(), Outcome::None);
 }
 
-TEST(DisplayRequestNumber, StartsAgainAt1) {
+TEST(DisplayRequestNumber, WrapsAroundTo1) {
     for (const auto& [last, next] : {std::pair(0, 1), {1, 2}, {65'534, 65'535}, {65'535, 1}})
         EXPECT_EQ(next_display_request_number(last), next);
 }

@@ -15,7 +15,7 @@ QRectF place_remote_frame(QSizeF view, QSize frame, RemoteViewMode mode) {
 std::optional<QPointF> map_point_to_remote(const QRectF& placed, QPointF point, const QRect& remote) {
     if (placed.isEmpty() || remote.isEmpty()) return std::nullopt;
     const auto along = [](double at, double from, double length, int first, int count) {
-        const bool at_end = at >= from + length - 1;  // no pointer gets any further in full screen
+        const bool at_end = at >= from + length - 1;  // in full screen, the pointer can't move any further
         const double part = at_end ? 1 : std::max((at - from) / length, 0.0);
         return first + std::min(part * count, count - 1.0);
     };

@@ -3,16 +3,18 @@
 #include <QRectF>
 #include <optional>
 
-/// Where a remote picture lies in its view, and which remote pixel is under the pointer.
+/// Places the remote picture in its view, and maps points of the view to remote pixels.
 namespace quillomar::app {
 
 enum class RemoteViewMode { Fit, Stretch, Original };
 
-/// In the view's own pixels; empty when there is nothing to place. `Original` may be larger than the view.
+/// Returns the picture's rectangle in the view's coordinates. Empty if the view or the picture is empty. With
+/// `Original`, it may be larger than the view.
 QRectF place_remote_frame(QSizeF view, QSize frame, RemoteViewMode mode);
 
-/// The remote pixel under a point of the view: the nearest one for a point beside the picture, and at the
-/// picture's edge that at the remote screen's. Nothing when either rectangle is empty.
+/// Returns the remote pixel at a point of the view. Points outside the picture are mapped to the nearest
+/// remote pixel, and the picture's last pixel to the remote screen's edge. Returns std::nullopt if either
+/// rectangle is empty.
 std::optional<QPointF> map_point_to_remote(const QRectF& placed, QPointF point, const QRect& remote);
 
 }  // namespace quillomar::app

@@ -15,14 +15,15 @@ TEST(FramePlacementTest, FitsStretchesOrKeepsTheSize) {
     EXPECT_TRUE(place_remote_frame({}, frame, RemoteViewMode::Fit).isEmpty());
 }
 
-TEST(FramePlacementTest, PointsReachTheRemotePixels) {
+TEST(FramePlacementTest, MapsPointsToRemotePixels) {
     const QRectF placed(0, 210, 960, 540);
     const QRect remote(100, 50, 1920, 1080);
     EXPECT_EQ(map_point_to_remote(placed, {480, 480}, remote), QPointF(1060, 590));
-    EXPECT_EQ(map_point_to_remote(placed, {960, 750}, remote), QPointF(2019, 1129)) << "the last one";
-    EXPECT_EQ(map_point_to_remote(placed, {959, 749}, remote), QPointF(2019, 1129)) << "from within, too";
+    EXPECT_EQ(map_point_to_remote(placed, {960, 750}, remote), QPointF(2019, 1129)) << "the last pixel";
+    EXPECT_EQ(map_point_to_remote(placed, {959, 749}, remote), QPointF(2019, 1129))
+        << "a position inside the frame can be the last pixel, too";
     EXPECT_EQ(map_point_to_remote(placed, {958, 748}, remote), QPointF(2016, 1126));
-    EXPECT_EQ(map_point_to_remote(placed, {-5, 0}, remote), QPointF(100, 50)) << "the nearest one";
+    EXPECT_EQ(map_point_to_remote(placed, {-5, 0}, remote), QPointF(100, 50)) << "the nearest pixel";
     EXPECT_EQ(map_point_to_remote({}, {1, 1}, remote), std::nullopt);
     EXPECT_EQ(map_point_to_remote(placed, {1, 1}, {}), std::nullopt);
 }

@@ -7,18 +7,18 @@
 
 namespace quillomar::app {
 
-/// When the remote display changes its size, pictures of the old one may still come. They are held back, or
-/// the picture would jump to and fro.
+/// Holds back video frames of the previous size for a while after the remote display has changed its size.
+/// Otherwise, the picture would jump back and forth.
 class FrameSizeGuard {
  public:
     void expect_display_size(QSize size, Instant now) {
         if (!size.isEmpty()) expected_ = {size, now};
     }
-    /// For two seconds at most.
+    /// Returns true for frames of another size, for up to two seconds after a change.
     bool holds_back(QSize frame, Instant now) const {
         return expected_ && frame != expected_->size && now - expected_->since < 2s;
     }
-    /// The first picture of a session is always welcome.
+    /// Returns true if the frame can be shown. The first frame of a session always can.
     bool accept_frame_size(QSize frame, bool is_first, Instant now) {
         if (holds_back(frame, now) && !is_first) return false;
         expected_.reset();

@@ -12,9 +12,9 @@ namespace quillomar::app {
 
 namespace bridge = client::bridge;
 
-/// How many pictures a second went which way.
+/// Video frames per second: received, decoded, shown and dropped.
 struct FrameRates {
-    double seconds = 0;  ///< that they were counted over
+    double seconds = 0;  ///< duration of the measurement
     double received_fps = 0;
     double decode_fps = 0;
     double to_display_fps = 0;
@@ -22,17 +22,17 @@ struct FrameRates {
     double key_wait_drops_per_second = 0;
     double queue_full_drops_per_second = 0;
 };
-/// Nothing when the counters began anew in between.
+/// Returns std::nullopt if the counters were reset in between.
 std::optional<FrameRates> frame_rates_between(const bridge::VideoReceiveStats& older, Instant older_time,
                                               const bridge::VideoReceiveStats& newer, Instant newer_time);
 
-/// Makes rates out of a session's counters, and puts a line about them into the log every five seconds.
+/// Calculates rates from a session's counters, and logs them every five seconds.
 class FrameStatisticsSampler {
  public:
     using Log = std::function<void(const std::string& line)>;
     FrameStatisticsSampler(Log info, Log warn) : info_(std::move(info)), warn_(std::move(warn)) {}
 
-    /// The rates since the last sample. `path` names the way of the pictures to the screen.
+    /// Returns the rates since the last sample. `path` is how frames reach the screen, for the log.
     std::optional<FrameRates> sample_frame_statistics(const bridge::VideoReceiveStats& stats, Instant now,
                                                       std::string_view path);
 
@@ -43,7 +43,7 @@ class FrameStatisticsSampler {
     };
     Log info_, warn_;
     std::optional<Sample> previous_;
-    std::optional<Sample> window_start_;  // of the next line in the log
+    std::optional<Sample> window_start_;  // start of the period that the next log line covers
     std::int64_t last_issues_ = 0;
 };
 

@@ -8,7 +8,7 @@ namespace {
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 
-TEST(FrameStatisticsTest, GiveRatesAndALineEveryFiveSeconds) {
+TEST(FrameStatisticsTest, ReturnsRatesAndLogsEveryFiveSeconds) {
     std::vector<std::string> lines, warnings;
     FrameStatisticsSampler sampler([&](const std::string& line) { lines.push_back(line); },
                                    [&](const std::string& line) { warnings.push_back(line); });
@@ -31,7 +31,7 @@ TEST(FrameStatisticsTest, GiveRatesAndALineEveryFiveSeconds) {
             "frames/s over 5.0s: received=60.0 decoded=0.0 to_display=60.0 superseded=0.0 drop_key_wait=0.0 drop_queue_full=0.0 · codec=VP9 0x0 decode_us=0 rx_kbps=0 nack=0 incomplete=0 gap_held=0 gap_gave_up=0 late=0 decoder_issues=2 path=texture"));
     EXPECT_THAT(warnings, ElementsAre("decoder issue #2: late"));
 
-    // Neither a still picture nor counters that begin anew
+    // Neither a picture that doesn't change nor reset counters are logged.
     EXPECT_TRUE(sample(10s, 600));
     EXPECT_FALSE(sample(16s, 5));
     EXPECT_EQ(lines.size(), 1U);

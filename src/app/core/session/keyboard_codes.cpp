@@ -7,7 +7,7 @@ namespace {
 
 constexpr int kKeyboardPage = 0x70000;
 
-constexpr std::uint8_t kUsages[] = {  // by the kernel's codes; 0: none
+constexpr std::uint8_t kUsages[] = {  // indexed by the Linux kernel's key codes; 0 for unsupported keys
     0,  41,  30,  31,  32,  33,  34,  35, 36,  37,  38,  39,  45,  46,  42,  43,   //
     20, 26,  8,   21,  23,  28,  24,  12, 18,  19,  47,  48,  40,  224, 4,   22,   //
     7,  9,   10,  11,  13,  14,  15,  51, 52,  53,  225, 49,  29,  27,  6,   25,   //
@@ -17,7 +17,7 @@ constexpr std::uint8_t kUsages[] = {  // by the kernel's codes; 0: none
     88, 228, 84,  70,  230, 0,   74,  82, 75,  80,  79,  77,  81,  78,  73,  76,   //
     0,  127, 129, 128, 102, 103, 0,   72, 0,   133, 144, 145, 137, 227, 231, 101};
 
-/// In the order of their usages, first those at the left and then those at the right.
+/// The bits of the modifier keys in the order of their USB usages: first the left keys, then the right ones.
 constexpr int kFirstModifier = kKeyboardPage | 224, kModifiers = 8;
 constexpr int kModifierBits[] = {2, 1, 4, 8};
 

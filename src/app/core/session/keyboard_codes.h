@@ -2,15 +2,16 @@
 
 #include <cstdint>
 
-/// The local keyboard in terms that every remote computer knows.
+/// Converts key codes and modifiers of the local keyboard to those of the protocol.
 namespace quillomar::app {
 
-/// A key's place on the keyboard as USB has it, page and usage: 0x70004 for the one that has an A in the
-/// United States. By the number that the Linux kernel gives the key; 0 for one that can't be sent.
+/// Converts a key code of the Linux kernel to the USB HID usage page and usage, which identify the key by its
+/// position: 0x70004 is the key with an A on US keyboards. Returns 0 for keys that can't be sent.
 int hid_usage(std::uint32_t kernel_code);
 
-/// What is held or locked: 1 Shift, 2 Control, 4 Alt, 8 Super, 16 Caps Lock, 32 Num Lock. An X server tells
-/// of the moment before a key is pressed or released, so that key has to be given too.
+/// Returns the modifiers that are active: 1 Shift, 2 Control, 4 Alt, 8 Super, 16 Caps Lock, 32 Num Lock.
+/// `usage` and `down` describe the current key event, because the state that an X server sends is the one
+/// before it.
 int remote_modifier_mask(std::uint32_t x11_state, int usage, bool down);
 
 }  // namespace quillomar::app

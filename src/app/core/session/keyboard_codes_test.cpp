@@ -6,7 +6,7 @@
 namespace quillomar::app {
 namespace {
 
-TEST(KeyboardCodes, AKeyIsAPlaceOnTheKeyboard) {
+TEST(KeyboardCodes, MapsKeysByTheirPosition) {
     const struct {
         std::uint32_t kernel;
         int usage;
@@ -36,7 +36,7 @@ TEST(KeyboardCodes, AKeyIsAPlaceOnTheKeyboard) {
     for (const auto& key : keys) EXPECT_EQ(hid_usage(key.kernel), key.usage) << key.kernel;
 }
 
-TEST(KeyboardCodes, ModifiersAreThoseOfTheMomentAfterTheKey) {
+TEST(KeyboardCodes, ModifiersIncludeTheKeyItself) {
     constexpr int kA = 0x70004, kLeftShift = 0x700E1, kRightAlt = 0x700E6;
     const struct {
         std::uint32_t x11_state;

@@ -5,8 +5,8 @@
 
 namespace quillomar::app {
 
-/// A copy of a session's newest picture, which the library lends only for a moment: the way of pictures to a
-/// texture that the library can't fill by itself. Without pixels when it lends none.
+/// Copies the latest video frame of a session, which the client library lends only briefly. Used if the
+/// library can't fill the texture on its own. The result has no pixels if there is no frame.
 platform::PixelBuffer copy_lent_frame(const FrameLending& lending, std::int64_t session);
 
 }  // namespace quillomar::app

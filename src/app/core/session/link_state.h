@@ -7,7 +7,7 @@
 #include "base/debug_form.h"
 #include "client/bridge/session_records.h"
 
-/// How the connection to a remote computer is doing.
+/// The state of the connection to a remote computer.
 namespace quillomar::app {
 
 namespace bridge = client::bridge;
@@ -16,16 +16,16 @@ enum class SessionLinkState { Connecting, Reconnecting, Connected, Fault, Lost }
 DEBUG_ENUM(SessionLinkState, Connecting, Reconnecting, Connected, Fault, Lost)
 const Text& link_state_text(SessionLinkState state);
 
-/// What is wrong while the connection itself holds. The next picture clears it.
+/// An error that doesn't affect the connection itself. Cleared by the next video frame.
 enum class SessionFault { Frame, VideoOptions };
 DEBUG_ENUM(SessionFault, Frame, VideoOptions)
 Words fault_text(SessionFault fault, const QString& detail);
 
-/// Why the remote computer had to end the session, if it can't show its screen. To connect again by ourselves
-/// wouldn't help then.
+/// Why the remote computer has ended the session: it can't show its screen. Reconnecting automatically
+/// wouldn't help.
 struct HostScreenFailure {
     Words text;
-    QString details;  ///< for experts
+    QString details;  ///< technical details
 };
 std::optional<HostScreenFailure> classify_host_screen_failure(const bridge::SessionLinkLost& lost);
 

@@ -7,24 +7,27 @@
 
 namespace quillomar::app {
 
-/// What the parts of a remote desktop go by: which session of the library it has, and who looks at it.
+/// The state that all parts of a remote desktop share: its session in the client library, and whether the
+/// user is looking at it.
 class LiveSession : public QObject {
     Q_OBJECT
  public:
-    /// The library's number for calls. Another one once the link was lost: see renewed().
+    /// Returns the id of the session in the client library. It changes when a lost connection is replaced;
+    /// see renewed().
     std::int64_t session() const { return session_; }
-    /// Only what is shown is asked for pictures all the time.
+    /// Returns true if the session's tab is visible. Hidden sessions request video frames less often.
     bool is_shown() const { return shown_; }
-    /// The window is minimised: it counts as shown, but nobody looks. Whoever comes back to the window, from
-    /// wherever, isn't away.
+    /// Call with true when the window is minimized, and with false when the user returns to it. The session
+    /// still counts as shown in the meantime.
     void set_away(bool away);
     bool is_away() const { return away_since_.has_value(); }
-    /// The tab is closing: nothing is asked any more.
+    /// Returns true if the tab is closing. No more requests are sent then.
     bool is_ending() const { return ending_; }
 
  Q_SIGNALS:
-    void renewed();                    ///< what the old session knew the new one has to be told
-    void came_back(Duration absence);  ///< the person looks again
+    /// Emitted when session() has changed; the new session needs all settings of the old one.
+    void renewed();
+    void came_back(Duration absence);  ///< emitted when the user looks at the session again
 
  protected:
     explicit LiveSession(std::int64_t session) : session_(session) {}

@@ -14,7 +14,7 @@ using bridge::PointerActionDto;
 
 std::int32_t fixed_point(double value) { return static_cast<std::int32_t>(value * 65'536); }
 
-/// The right and the bottom edge lie outside.
+/// The right and bottom edges are outside.
 bool is_in_picture(const PointerPlace& place) {
     const QRectF& picture = place.picture;
     return place.pointer.x() >= picture.left() && place.pointer.x() < picture.right() &&
@@ -25,7 +25,7 @@ bool is_in_picture(const PointerPlace& place) {
 
 RemoteInput::RemoteInput(Library& library, const LiveSession& session)
     : library_(library), session_(session) {
-    // A host releases everything itself when a session ends.
+    // A host releases all keys and buttons when a session ends.
     connect(&session, &LiveSession::renewed, this, [this] {
         held_keys_.clear();
         held_buttons_ = 0;
@@ -53,7 +53,8 @@ void RemoteInput::release_button(int button, const PointerPlace& place) {
     send_pointer(PointerActionDto::ButtonUp, place);
 }
 
-/// Beside the picture it stays at its edge: what hides there comes out, and what is dragged goes on.
+/// A pointer outside the picture moves along its edge. This opens hidden panels there, and dragging
+/// continues.
 void RemoteInput::move_pointer(const PointerPlace& place) {
     if (!place.picture.isEmpty()) send_pointer(PointerActionDto::Move, place);
 }
@@ -71,7 +72,8 @@ void RemoteInput::scroll(QPointF amount, const PointerPlace& place) {
           .scroll_dy = fixed_point(amount.y())});
 }
 
-/// Letters before the keys that change their meaning, which have the highest numbers.
+/// Releases letters before modifiers, which have the highest usages. Otherwise, the letters could be
+/// interpreted without their modifiers.
 void RemoteInput::release_all() {
     for (const int usage : std::exchange(held_keys_, {})) send_key(KeyAction::Up, usage, 0);
     if (std::exchange(held_buttons_, 0) != 0) send_pointer(PointerActionDto::ButtonUp, {});
@@ -86,7 +88,7 @@ void RemoteInput::send_key(KeyAction action, int usage, int modifiers, bool repe
           .key_extra_1 = repeat});
 }
 
-/// Without a place it happens where the pointer was last.
+/// Uses the pointer's last position if `place` is empty.
 void RemoteInput::send_pointer(PointerActionDto action, const PointerPlace& place) {
     last_point_ = map_point_to_remote(place.picture, place.pointer, remote_rect_).value_or(last_point_);
     send({.kind = bridge::InputEventKind::Mouse,
@@ -96,7 +98,7 @@ void RemoteInput::send_pointer(PointerActionDto action, const PointerPlace& plac
           .y = fixed_point(last_point_.y())});
 }
 
-/// Numbers and repetition are the library's business, and so is what fails.
+/// The client library numbers events, sends them repeatedly and handles errors.
 void RemoteInput::send(bridge::InputEvent event) {
     event.client_time_us = static_cast<std::int64_t>(base::unix_time_us());
     library_.ask<call::session_send_input_event>(session_.session(), event);

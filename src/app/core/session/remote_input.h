@@ -10,31 +10,32 @@
 
 namespace quillomar::app {
 
-/// Where the pointer is, and where the remote picture lies in the same widget.
+/// The position of the pointer and of the remote picture, in the same widget.
 struct PointerPlace {
     QPointF pointer;
     QRectF picture;
 };
 
-/// What the person does with keys, mouse and wheel, on its way to the remote computer. Whatever was pressed
-/// there is released there, wherever pointer and focus have gone meanwhile.
+/// Sends keyboard, mouse and wheel events to the remote computer. Everything that was pressed there is also
+/// released there, even if the pointer or the focus has moved elsewhere in the meantime.
 class RemoteInput : public QObject {
     Q_OBJECT
  public:
     RemoteInput(Library& library, const LiveSession& session);
 
-    /// The part of the remote desktop that the picture shows, in remote pixels.
+    /// Sets the part of the remote desktop that the picture shows, in remote pixels.
     void set_remote_rect(QRect rect) { remote_rect_ = rect; }
 
-    /// By hid_usage() and remote_modifier_mask(). A key that is pressed while it is held repeats.
+    /// Takes results of hid_usage() and remote_modifier_mask(). Pressing a key that is already held repeats
+    /// it.
     void press_key(int usage, int modifiers);
     void release_key(int usage, int modifiers);
 
-    /// `button` is one bit: 1 left, 2 right, 4 middle. Only what is pressed in the picture counts.
+    /// `button` is a single bit: 1 left, 2 right, 4 middle. Ignored outside the picture.
     void press_button(int button, const PointerPlace& place);
     void release_button(int button, const PointerPlace& place);
     void move_pointer(const PointerPlace& place);
-    /// In pixels of the widget; positive ones go down and to the right.
+    /// In pixels of the widget. Positive values scroll down and to the right.
     void scroll(QPointF amount, const PointerPlace& place);
 
     void release_all();
@@ -49,7 +50,7 @@ class RemoteInput : public QObject {
     QRect remote_rect_;
     std::set<int> held_keys_;
     int held_buttons_ = 0;
-    QPointF last_point_;  // on the remote screen
+    QPointF last_point_;  // in remote pixels
 };
 
 }  // namespace quillomar::app

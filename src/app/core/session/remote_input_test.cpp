@@ -15,7 +15,7 @@ constexpr int kA = 0x70004, kShift = 0x700E1;
 
 class RemoteInputTest : public ::testing::Test, protected ShownSession {
  protected:
-    /// What has been sent since the last time, a text each.
+    /// Returns the events that were sent since the last call, as strings.
     std::vector<std::string> sent() {
         std::vector<std::string> all;
         const auto events = sent_input();
@@ -41,7 +41,7 @@ class RemoteInputTest : public ::testing::Test, protected ShownSession {
         }
         return all;
     }
-    /// In a widget of 120x100 the picture has half its size, and a bar at either side.
+    /// The widget has 120x100 pixels. The picture is shown at half its size, with a bar on both sides.
     static PointerPlace at(double x, double y) { return {{x, y}, {10, 0, 100, 100}}; }
 
     RemoteInput& input = session.input;
@@ -50,23 +50,23 @@ class RemoteInputTest : public ::testing::Test, protected ShownSession {
     std::size_t seen_ = 0;
 };
 
-TEST_F(RemoteInputTest, AHeldKeyRepeatsUntilItIsReleased) {
+TEST_F(RemoteInputTest, RepeatsAHeldKeyUntilItIsReleased) {
     input.press_key(kA, 16);
     input.press_key(kA, 16);
     input.release_key(kA, 16);
     EXPECT_THAT(sent(), ElementsAre("+70004 with 16", "+70004 again with 16", "-70004 with 16"));
     input.release_key(kA, 0);
-    EXPECT_THAT(sent(), IsEmpty()) << "it was pressed somewhere else";
+    EXPECT_THAT(sent(), IsEmpty()) << "the key was pressed elsewhere";
 }
 
-TEST_F(RemoteInputTest, OnlyWhatIsPressedInThePictureCountsAndIsReleasedAnywhere) {
+TEST_F(RemoteInputTest, IgnoresButtonsPressedOutsideTheVideo) {
     input.press_button(1, {.pointer = {60, 50}, .picture = {}});
     input.move_pointer({.pointer = {60, 50}, .picture = {}});
-    EXPECT_THAT(sent(), IsEmpty()) << "there is no picture yet";
+    EXPECT_THAT(sent(), IsEmpty()) << "no video frame has arrived yet";
     receive_frame({200, 200});
     input.press_button(1, at(110, 50));
     input.release_button(1, at(60, 50));
-    EXPECT_THAT(sent(), IsEmpty()) << "the right edge lies outside";
+    EXPECT_THAT(sent(), IsEmpty()) << "the right edge is outside the video";
 
     input.move_pointer(at(10, 0));
     input.press_button(1, at(60, 50));
@@ -80,7 +80,7 @@ TEST_F(RemoteInputTest, OnlyWhatIsPressedInThePictureCountsAndIsReleasedAnywhere
                             "move 4 at 199,100", "up 0 at 199,0", "move 0 at 0,199"));
 }
 
-TEST_F(RemoteInputTest, ScrollsWithThePixelsOfThePartThatIsShown) {
+TEST_F(RemoteInputTest, ScrollsAtThePositionOnTheRemoteDisplay) {
     input.scroll({0, 50}, at(60, 50));
     receive_frame({200, 200}, bridge::RemoteDisplayRectDto{100, 50, 1920, 1080});
     input.scroll({0, 0}, at(60, 50));
@@ -92,7 +92,7 @@ TEST_F(RemoteInputTest, ScrollsWithThePixelsOfThePartThatIsShown) {
                                     "scroll 1,2 at 100,50"));
 }
 
-TEST_F(RemoteInputTest, ReleasesEverythingAtOnce) {
+TEST_F(RemoteInputTest, ReleasesAllKeysAndButtons) {
     receive_frame({200, 200});
     input.press_key(kShift, 1);
     input.press_key(kA, 1);
@@ -107,7 +107,7 @@ TEST_F(RemoteInputTest, ReleasesEverythingAtOnce) {
     EXPECT_THAT(sent(), IsEmpty());
 }
 
-TEST_F(RemoteInputTest, ANewSessionOfALostLinkHoldsNothing) {
+TEST_F(RemoteInputTest, NewSessionStartsWithoutHeldKeys) {
     input.press_key(kA, 0);
     sent();
     session.set_session(8);

@@ -99,7 +99,7 @@ void RemoteSession::tell_refused_options(const QString& why) {
     if (shown_ && link_holds) link.set_fault(SessionFault::VideoOptions, why);
 }
 
-// Who looks at it
+// Visibility
 
 void RemoteSession::set_shown(bool shown) {
     if (shown == shown_) return;
@@ -144,7 +144,7 @@ void RemoteSession::end() {
     Q_EMIT changed();
 }
 
-// The picture
+// Video frames
 
 QFuture<void> RemoteSession::attach_display_texture() {
     const std::int64_t session = session_;
@@ -163,13 +163,14 @@ QFuture<void> RemoteSession::session_frame_poll() {
     const std::int64_t session = session_;
     const Instant began = base::monotonic_now();
     const auto news = co_await library_.ask<call::session_receive_video_frame>(session);
-    if (session != session_) co_return;  // the new one is asked already
+    if (session != session_) co_return;  // the new session is already being polled
     polling_ = false;
     if (ending_) co_return;
     link.polled(base::monotonic_now() - began, news.frame.has_value());
     take_news(news);
     if (link.is_lost() || ending_) co_return;
-    // The library has waited already, and of pictures in quick succession none may take another's place
+    // The library has already waited. After a frame, poll again immediately, so that none of several frames
+    // in quick succession is replaced.
     const bool at_once = shown_ && (news.frame || base::monotonic_now() - began >= kPollShown);
     poll_timer_.start(at_once ? 0ms : shown_ ? kPollShown : kPollHidden);
 }
@@ -219,7 +220,7 @@ void RemoteSession::choose_display_path(const bridge::VideoFrame& frame) {
     if (!pumping_) pump_lent_frames();
 }
 
-/// Pictures that come while one is copied cost one more copy, not one each.
+/// Frames that arrive while another one is being copied require only a single further copy.
 QFuture<void> RemoteSession::pump_lent_frames() {
     pumping_ = true;
     const FrameLending lending = library_.frame_lending();

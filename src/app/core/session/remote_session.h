@@ -23,19 +23,19 @@
 
 namespace quillomar::app {
 
-/// The way of the newest picture to the screen. The library puts it into the session's texture, or the app
-/// copies what the library lends.
+/// How video frames reach the screen. Either the client library writes them to the session's texture, or the
+/// app copies frames that the library lends.
 enum class DisplayPathKind { None, Texture, SharedBuffer };
 DEBUG_ENUM(DisplayPathKind, None, Texture, SharedBuffer)
 struct DisplayPathSnapshot {
     DisplayPathKind kind = DisplayPathKind::None;
-    QString error = {};  ///< why a way can't be used
+    QString error = {};  ///< why a faster path can't be used
     std::int64_t texture_present_us = 0;
     std::optional<std::int64_t> last_copy_us = {};
 };
 
-/// A remote desktop in its tab, from the tab's first moment to its last. When the link is lost it goes on
-/// with another session of the library, and with its last picture until then.
+/// The remote desktop in a tab. Lives as long as the tab. If the connection is lost, it continues with a new
+/// session of the client library, and shows the last video frame until then.
 class RemoteSession : public LiveSession {
     Q_OBJECT
  public:
@@ -45,30 +45,31 @@ class RemoteSession : public LiveSession {
 
     const QString& label() const { return label_; }
 
-    // The picture: shell::take_newest(texture()) has it
+    // Video. shell::take_newest(texture()) returns the latest frame.
 
     std::int64_t texture() const { return texture_; }
-    /// What is known about the newest picture; nothing before the first one.
+    /// Returns metadata of the latest video frame, or std::nullopt before the first one.
     const std::optional<bridge::VideoFrame>& frame() const { return frame_; }
     QSize frame_size() const { return frame_ ? QSize(frame_->width, frame_->height) : QSize(); }
-    /// Pictures of another size aren't to be shown: points are mapped by the size that is known, and a remote
-    /// display that changes its size sends a few of the old one.
+    /// Returns false for video frames that must not be shown because of their size. After the remote display
+    /// has changed its size, some frames of the old size may still arrive, and positions are mapped by the
+    /// known size.
     bool is_wanted(QSize picture) const;
-    /// The part of the remote desktop that the picture shows, in remote pixels.
+    /// Returns the part of the remote desktop that the video shows, in remote pixels.
     QRect remote_rect() const;
     RemoteViewMode view_mode() const { return view_mode_; }
     void set_view_mode(RemoteViewMode mode);
 
-    // For the panels
+    // Statistics and settings
 
     const std::optional<bridge::VideoReceiveStats>& statistics() const { return statistics_; }
     const std::optional<FrameRates>& rates() const { return rates_; }
     const DisplayPathSnapshot& display_path() const { return display_path_; }
     const AdaptiveResolution& adaptive_resolution() const { return adaptive_resolution_; }
-    /// The longer side of the pictures to ask for: little while nobody sees them.
+    /// Returns the longer side of the video frames to request. It is small while the session is hidden.
     int max_dimension() const;
 
-    // Its parts
+    // Components
 
     SessionLink link;
     RemoteInput input;
@@ -78,26 +79,26 @@ class RemoteSession : public LiveSession {
     DisplayResolutionRequestTracker display_resolution;
     SessionPath path;
 
-    // By its view
+    // Called by the view
 
     void set_shown(bool shown);
     void update_view_size(QSizeF size, double pixel_ratio) {
         adaptive_resolution_.update_view_size(size, pixel_ratio);
     }
 
-    // By its tab
+    // Called by the tab
 
     void set_session(std::int64_t session);
     void end();
 
-    /// After it is hidden it takes so long until small pictures do.
+    /// Time after which a hidden session requests small video frames.
     std::chrono::milliseconds small_pictures_after = std::chrono::seconds(2);
 
  Q_SIGNALS:
     void changed();
-    /// The texture has a new picture, the first one since the last was taken.
+    /// Emitted when the texture has a new video frame. Not emitted again until that frame has been taken.
     void pictured();
-    /// The very first picture of the tab.
+    /// Emitted for the first video frame of the tab.
     void first_pictured();
 
  private:
@@ -119,7 +120,7 @@ class RemoteSession : public LiveSession {
     Library& library_;
     const QString label_;
 
-    // The picture
+    // Video
     const std::int64_t texture_;
     std::optional<bridge::VideoFrame> frame_;
     FrameSizeGuard size_guard_;
@@ -128,9 +129,9 @@ class RemoteSession : public LiveSession {
     bool lent_frame_waits_ = false;
     bool pumping_ = false;
 
-    // What is asked for, and told
+    // Requests and their results
     bool polling_ = false;
-    bool background_ = false;  // small pictures do, since nobody sees them
+    bool background_ = false;  // requests small video frames, because the session is hidden
     AdaptiveResolution adaptive_resolution_;
     int last_resolutions_ = 0;
     std::optional<bridge::VideoReceiveStats> statistics_;

@@ -32,7 +32,7 @@ class RemoteSessionTest : public ::testing::Test {
     bool reaches(State state) {
         return wait_until([&] { return session.link.state() == state; });
     }
-    /// The texture and the session of the library that it was given to last.
+    /// Returns the texture, and the session that it was last attached to.
     std::pair<std::int64_t, std::int64_t> attached() const {
         const auto [number, texture] = library.asked<call::session_attach_display_texture>().back();
         return {texture, number};
@@ -51,7 +51,7 @@ class RemoteSessionTest : public ::testing::Test {
         }};
 };
 
-TEST_F(RemoteSessionTest, IsConnectedOnceThereIsAPicture) {
+TEST_F(RemoteSessionTest, IsConnectedAfterTheFirstVideoFrame) {
     EXPECT_EQ(status(), "Connecting");
     EXPECT_EQ(attached(), std::pair(session.texture(), std::int64_t{7}));
 
@@ -70,21 +70,21 @@ TEST_F(RemoteSessionTest, IsConnectedOnceThereIsAPicture) {
     EXPECT_EQ(first, 1);
 }
 
-TEST_F(RemoteSessionTest, GoesOnWithANewSessionWhenTheLinkIsLost) {
+TEST_F(RemoteSessionTest, ReconnectsWhenTheLinkIsLost) {
     library.answer<Poll>(frame());
     EXPECT_TRUE(reaches(State::Connected));
     library.answer<Poll>(lost("downlink_silent"));
     EXPECT_TRUE(reaches(State::Reconnecting));
     EXPECT_EQ(status(), "Reconnecting…");
     EXPECT_EQ(reconnects, 1);
-    EXPECT_EQ(session.frame_size(), QSize(4, 2)) << "the last picture stays";
+    EXPECT_EQ(session.frame_size(), QSize(4, 2)) << "the last frame remains visible";
 
     int renewed = 0;
     QObject::connect(&session, &RemoteSession::renewed, &session, [&] { ++renewed; });
     session.set_session(8);
     EXPECT_EQ(renewed, 1);
     EXPECT_EQ(attached(), std::pair(session.texture(), std::int64_t{8}));
-    EXPECT_EQ(session.link.state(), State::Reconnecting) << "until it has a picture";
+    EXPECT_EQ(session.link.state(), State::Reconnecting) << "until the first video frame arrives";
     library.answer<Poll>(frame());
     EXPECT_TRUE(reaches(State::Connected));
     EXPECT_EQ(std::get<0>(library.asked<Poll>().back()), 8);
@@ -96,7 +96,7 @@ TEST_F(RemoteSessionTest, GoesOnWithANewSessionWhenTheLinkIsLost) {
     EXPECT_EQ(session.link.state(), State::Connected);
 }
 
-TEST_F(RemoteSessionTest, SaysWhenItMayNotReconnectAnyMore) {
+TEST_F(RemoteSessionTest, ReportsThatTheReconnectLimitIsReached) {
     library.answer<Poll>({.error = bridge::ConnectErrorInfo{{}, "invalid_session", ""}});
     EXPECT_TRUE(reaches(State::Reconnecting));
     reconnected.start();
@@ -107,7 +107,7 @@ TEST_F(RemoteSessionTest, SaysWhenItMayNotReconnectAnyMore) {
     EXPECT_EQ(reconnects, 1);
 }
 
-TEST_F(RemoteSessionTest, AHiddenOneReconnectsWhenItIsShownAgain) {
+TEST_F(RemoteSessionTest, HiddenSessionReconnectsWhenItIsShown) {
     session.set_shown(false);
     library.answer<Poll>(lost("transport_closed"));
     EXPECT_TRUE(reaches(State::Lost));
@@ -118,7 +118,7 @@ TEST_F(RemoteSessionTest, AHiddenOneReconnectsWhenItIsShownAgain) {
     EXPECT_EQ(reconnects, 1);
 }
 
-TEST_F(RemoteSessionTest, AHostThatCantShowItsScreenIsLeftAlone) {
+TEST_F(RemoteSessionTest, DoesntReconnectIfTheHostsScreenIsUnavailable) {
     const struct {
         const char* message;
         const char* text;
@@ -141,7 +141,7 @@ TEST_F(RemoteSessionTest, AHostThatCantShowItsScreenIsLeftAlone) {
     EXPECT_EQ(reconnects, 0);
 }
 
-TEST_F(RemoteSessionTest, AsksForSmallPicturesWhileNobodySeesThem) {
+TEST_F(RemoteSessionTest, RequestsSmallVideoFramesWhileHidden) {
     session.update_view_size({1600, 900}, 1);
     EXPECT_EQ(session.max_dimension(), 1600);
     library.answer_always<call::session_apply_video_options>({});
@@ -162,7 +162,7 @@ TEST_F(RemoteSessionTest, AsksForSmallPicturesWhileNobodySeesThem) {
     EXPECT_EQ(std::get<1>(told.back()), true);
 }
 
-TEST_F(RemoteSessionTest, AFrozenPictureIsFoundAfterALongAbsence) {
+TEST_F(RemoteSessionTest, DetectsADeadLinkAfterALongAbsence) {
     const auto come_back = [&](std::optional<std::int64_t> last_heard_ms) {
         bridge::VideoReceiveStats stats;
         stats.last_heard_ms = last_heard_ms;
@@ -176,7 +176,7 @@ TEST_F(RemoteSessionTest, AFrozenPictureIsFoundAfterALongAbsence) {
     session.link.patience = {.long_absence = std::chrono::milliseconds(0),
                              .resume_check = std::chrono::milliseconds(20)};
     come_back(10);
-    EXPECT_EQ(reconnects, 0) << "nothing moves on the remote screen, that is all";
+    EXPECT_EQ(reconnects, 0) << "the link works, only the remote screen doesn't change";
     come_back(30'000);
     EXPECT_TRUE(wait_until([&] { return reconnects == 1; }));
 
@@ -187,10 +187,11 @@ TEST_F(RemoteSessionTest, AFrozenPictureIsFoundAfterALongAbsence) {
     reconnected.start();
     reconnected.addResult(false);
     reconnected.finish();
-    EXPECT_TRUE(wait_until([&] { return library.asked<Poll>().size() > polls; })) << "it may still be alive";
+    EXPECT_TRUE(wait_until([&] { return library.asked<Poll>().size() > polls; }))
+        << "the session may still work";
 }
 
-TEST_F(RemoteSessionTest, ATabThatClosesAsksNothingMore) {
+TEST_F(RemoteSessionTest, StopsPollingWhenTheTabCloses) {
     EXPECT_TRUE(wait_until([&] { return !library.asked<Poll>().empty(); }));
     session.end();
     library.answer<Poll>(lost("remote_closed"));
@@ -199,7 +200,7 @@ TEST_F(RemoteSessionTest, ATabThatClosesAsksNothingMore) {
     EXPECT_EQ(library.asked<Poll>().size(), 1U);
 }
 
-/// What the library lends to session 7: rows with a gap at their ends.
+/// Lends a frame of session 7 whose rows are padded.
 struct Lending : FakeLibrary {
     static inline Bytes pixels{1, 1, 1, 1, 2, 2, 2, 2, 9, 9, 9, 9, 3, 3, 3, 3, 4, 4, 4, 4, 9, 9, 9, 9};
     static inline LentFrameInfo info{};
@@ -221,7 +222,7 @@ struct Lending : FakeLibrary {
     }
 };
 
-TEST(LentFramesTest, ReachTheTextureThatTheLibraryCantFill) {
+TEST(LentFramesTest, AreCopiedIfTheLibraryCantFillTheTexture) {
     Lending library;
     Stage stage;
     TransmitResolutionStore transmit_resolution;
@@ -249,7 +250,7 @@ TEST(LentFramesTest, ReachTheTextureThatTheLibraryCantFill) {
     Lending::info = good;
     Lending::info.length = 25;
     send();
-    EXPECT_EQ(shell::take_newest(session.texture()).bgra, nullptr) << "its length can't be right";
+    EXPECT_EQ(shell::take_newest(session.texture()).bgra, nullptr) << "the length doesn't match the size";
 
     Lending::info = good;
     send();

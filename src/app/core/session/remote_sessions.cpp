@@ -8,7 +8,7 @@ RemoteSessions::RemoteSessions(Library& library, Stage& stage, SessionRegistry& 
                                TransmitResolutionStore& transmit_resolution)
     : library_(library), stage_(stage), sessions_(sessions), transmit_resolution_(transmit_resolution) {
     connect(&sessions, &SessionRegistry::changed, this, &RemoteSessions::refresh);
-    connect(&stage, &Stage::changed, this, [this] {  // no other page is to fill the screen
+    connect(&stage, &Stage::changed, this, [this] {  // other pages never fill the screen
         const auto& pages = stage_.pages();
         if (!pages.empty() && pages.back() != Page::Sessions) set_full_view(false);
     });
@@ -20,7 +20,7 @@ void RemoteSessions::refresh() {
         const auto at = next++;
         if (sessions_.find(at->first)) continue;
         if (at->first == active_) set_full_view(false);
-        // Its view may be about to go in this very moment
+        // Deleted later, because its view may still exist at this moment.
         at->second->end();
         by_tab_.extract(at).mapped().release()->deleteLater();
     }

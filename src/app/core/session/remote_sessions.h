@@ -7,22 +7,24 @@
 
 namespace quillomar::app {
 
-/// The remote desktop of each tab that the registry has, and whether one fills the screen.
+/// Creates the remote desktop for each tab of the registry. Knows whether one of them fills the screen.
 class RemoteSessions : public QObject {
     Q_OBJECT
  public:
     RemoteSessions(Library& library, Stage& stage, SessionRegistry& sessions,
                    TransmitResolutionStore& transmit_resolution);
 
-    /// Lives until the tab is gone, and a little longer: until the event loop runs again.
+    /// Returns the tab's session. It is destroyed shortly after the tab has been closed, when the event loop
+    /// runs again.
     RemoteSession& of(std::int64_t tab) const { return *by_tab_.at(tab); }
 
-    /// The session that is shown has the whole screen, without the tabs. A new tab begins it, and it stays on
-    /// from tab to tab. A session that ends before its first picture ends it.
+    /// Returns true if the active session fills the screen and the tabs are hidden. Opening a tab enables it,
+    /// and it stays enabled when the user switches tabs. Closing the active tab disables it, and so does a
+    /// session that ends before its first video frame.
     bool full_view() const { return full_view_; }
     void set_full_view(bool on);
 
-    /// Who can give a tab a new session. False, and nothing has changed, when that was done too often.
+    /// Gives the tab a new session. Returns false, without any change, if the tab has reconnected too often.
     std::function<QFuture<bool>(std::int64_t tab)> reconnect_session_tab = [](std::int64_t) {
         return QtFuture::makeReadyFuture(false);
     };

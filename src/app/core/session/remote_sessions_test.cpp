@@ -14,7 +14,8 @@ class RemoteSessionsTest : public ::testing::Test {
         sessions.open_session_tab({.session = session, .label = "", .target = QString::number(session)});
         return remote.of(session);
     }
-    /// All others, also those that have ended, hear that there is nothing new.
+    /// Answers the session's next request for video frames with `news`, and runs until `heard` returns true.
+    /// Other sessions receive empty answers.
     void tell(RemoteSession& session, const bridge::VideoFrameResult& news,
               const std::function<bool()>& heard) {
         using Poll = call::session_receive_video_frame;
@@ -50,7 +51,7 @@ class RemoteSessionsTest : public ::testing::Test {
     RemoteSessions remote{library, stage, sessions, transmit_resolution};
 };
 
-TEST_F(RemoteSessionsTest, EachTabHasOneForAsLongAsItIsOpen) {
+TEST_F(RemoteSessionsTest, KeepsOneSessionPerOpenTab) {
     RemoteSession& first = open(1);
     EXPECT_EQ(sessions.tabs().front().texture, first.texture());
     sessions.renew_session(1, 5);
@@ -60,18 +61,18 @@ TEST_F(RemoteSessionsTest, EachTabHasOneForAsLongAsItIsOpen) {
     bool gone = false;
     QObject::connect(&first, &QObject::destroyed, [&] { gone = true; });
     const auto closed = sessions.close_session_tab(1);
-    EXPECT_TRUE(first.is_ending()) << "its session isn't asked while it ends";
+    EXPECT_TRUE(first.is_ending()) << "the session isn't polled while it ends";
     EXPECT_FALSE(gone);
     library.answer<call::session_disconnect>({});
     result(closed);
     EXPECT_TRUE(wait_until([&] { return gone; }));
 }
 
-TEST_F(RemoteSessionsTest, ANewTabFillsTheScreenUntilItCloses) {
+TEST_F(RemoteSessionsTest, StaysInFullScreenUntilTheLastTabCloses) {
     open(1);
     EXPECT_TRUE(remote.full_view());
     open(2);
-    EXPECT_TRUE(remote.full_view()) << "it stays on from tab to tab";
+    EXPECT_TRUE(remote.full_view()) << "full screen stays on when switching tabs";
     close(1);
     EXPECT_TRUE(remote.full_view());
     close(2);
@@ -82,20 +83,20 @@ TEST_F(RemoteSessionsTest, ANewTabFillsTheScreenUntilItCloses) {
     receive_picture(third);
     sessions.renew_session(3, 4);
     receive_picture(third, {8, 4});
-    EXPECT_FALSE(remote.full_view()) << "who has left it isn't sent back";
+    EXPECT_FALSE(remote.full_view()) << "the user has left full screen";
 }
 
-TEST_F(RemoteSessionsTest, ASessionThatEndsWithoutAPictureDoesntKeepTheScreen) {
+TEST_F(RemoteSessionsTest, LeavesFullScreenIfASessionFailsBeforeItsFirstFrame) {
     lose_screen(open(1));
     EXPECT_FALSE(remote.full_view());
 
     RemoteSession& pictured = open(2);
     receive_picture(pictured);
     lose_screen(pictured);
-    EXPECT_TRUE(remote.full_view()) << "its last picture stays";
+    EXPECT_TRUE(remote.full_view()) << "the last frame remains visible";
 }
 
-TEST_F(RemoteSessionsTest, AcceptsAnAnswerThatArrivesWhileAllTabsClose) {
+TEST_F(RemoteSessionsTest, AcceptsResponsesWhileAllTabsClose) {
     open(1).display_resolution.request_display_resolution(std::nullopt);
     library.answer<call::session_set_display_resolution>({.error = {{{}, "invalid_session", ""}}});
     sessions.end_all();

@@ -19,9 +19,9 @@ struct Preset {
 constexpr std::array kPresets{Preset{u"4K", 3840, 2160},    Preset{u"3K", 3008, 1692},
                               Preset{u"2.5K", 2560, 1600},  Preset{u"2K", 2560, 1440},
                               Preset{u"1080P", 1920, 1080}, Preset{u"720P", 1280, 720}};
-constexpr int kNearEnough = 180;  // pixels of height
+constexpr int kNearEnough = 180;  // maximum difference in height to a named size, in pixels
 
-/// The modes of one size.
+/// All modes of the same size.
 struct Group {
     int width, height;
     std::vector<SupportedResolutionMode> modes;
@@ -73,7 +73,7 @@ void add_offers(const Group& group, const Preset& preset, const bridge::Supporte
                                .sent_height = scale * height,
                                .approximate = true};
     };
-    if (!report.current_hidpi) {  // the host itself chooses between the variants
+    if (!report.current_hidpi) {  // an older host, which selects the variant on its own
         if (has_hidpi)
             offers.push_back(offer(ResolutionVariant::Hidpi, 2));
         else if (has_one_to_one)

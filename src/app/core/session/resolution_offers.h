@@ -5,22 +5,22 @@
 #include "app/core/common/words.h"
 #include "app/core/session/display_resolution_request.h"
 
-/// The modes of a remote display that people are offered, by names that they know.
+/// Selects the modes of a remote display that the user can choose from, and names them.
 namespace quillomar::app {
 
 struct ResolutionOffer {
-    QString name;  ///< such as "4K"; empty if the size only comes close to one with a name
+    QString name;  ///< such as "4K"; empty if the size is only similar to a named one
     ResolutionChoice choice;
-    int sent_width = 0;  ///< the size that the host will stream
+    int sent_width = 0;  ///< size of the resulting stream
     int sent_height = 0;
-    bool approximate = false;   ///< that size is an estimate
-    bool show_variant = false;  ///< this size is offered in both variants
+    bool approximate = false;   ///< true if that size is an estimate
+    bool show_variant = false;  ///< true if both variants of this size are offered
 };
-/// At most two for each name, in the order of the names.
+/// Returns up to two offers per named size, in the order of the names.
 std::vector<ResolutionOffer> build_resolution_offers(const bridge::SupportedResolutions& report);
 
 bool is_current_mode(const ResolutionOffer& offer, const DisplayModeSnapshot& current);
-/// Whether the display runs in another mode than it did before anybody switched it.
+/// Returns true if the display isn't in its original mode.
 bool can_restore_original(const bridge::SupportedResolutions& report);
 
 QString format_resolution(int width, int height, bool approximate = false);

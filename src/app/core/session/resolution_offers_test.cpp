@@ -22,7 +22,7 @@ std::vector<std::string> labels(const bridge::SupportedResolutions& report) {
     return all;
 }
 
-TEST(ResolutionOffersTest, GiveEachNameTheSizeThatComesClosest) {
+TEST(ResolutionOffersTest, GiveEachNameToTheClosestSize) {
     set_language(Language::English);
     const bridge::SupportedResolutions report{
         .modes = {mode(1440, 900), mode(5120, 2880), mode(2560, 1440), mode(2560, 1600), mode(0, 1080)},
@@ -34,7 +34,7 @@ TEST(ResolutionOffersTest, GiveEachNameTheSizeThatComesClosest) {
     EXPECT_THAT(labels(two), ElementsAre("1080P 1920×1080 · sends 1920×1080"));
 }
 
-TEST(ResolutionOffersTest, NameTheVariantWhereThereAreBoth) {
+TEST(ResolutionOffersTest, ShowTheVariantIfThereAreBoth) {
     set_language(Language::English);
     bridge::SupportedResolutions report{.modes = {mode(1920, 1080), mode(1920, 1080, true, 2)},
                                         .current_hidpi = true};
@@ -48,7 +48,7 @@ TEST(ResolutionOffersTest, NameTheVariantWhereThereAreBoth) {
     EXPECT_THAT(labels(report), ElementsAre("1080P 1920×1080 · sends ≈3840×2160"));
 }
 
-TEST(ResolutionOffersTest, TellTheCurrentMode) {
+TEST(ResolutionOffersTest, DescribeTheCurrentMode) {
     set_language(Language::English);
     const bridge::SupportedResolutions report{.modes = {mode(1920, 1080), mode(1920, 1080, true, 2)},
                                               .current_hidpi = true};
@@ -70,7 +70,7 @@ TEST(ResolutionOffersTest, TheOriginalModeCanBeRestoredWhenOnlyTheVariantDiffers
         .original_width = 1920, .original_height = 1080, .current_width = 1920, .current_height = 1080};
     EXPECT_FALSE(can_restore_original(report));
     report.current_hidpi = true;
-    EXPECT_FALSE(can_restore_original(report)) << "the host didn't tell how it was";
+    EXPECT_FALSE(can_restore_original(report)) << "the host hasn't reported the original variant";
     report.original_hidpi = false;
     EXPECT_TRUE(can_restore_original(report));
 }

@@ -5,14 +5,15 @@
 
 #include "app/core/session/frame_statistics.h"
 
-/// A session's figures as they are read.
+/// Formats a session's statistics for the user.
 namespace quillomar::app {
 
-/// Of microseconds; "—" when nothing was measured.
+/// Returns milliseconds without a unit, or "—" if nothing was measured.
 QString format_latency_ms(std::int64_t microseconds);
-/// What reaches the screen, as far as that is known.
+/// Returns how many video frames per second reach the screen. Until `rates` are known, returns the library's
+/// own value.
 double shown_fps(const bridge::VideoReceiveStats& stats, const std::optional<FrameRates>& rates);
-/// "60 fps · 14 ms"
+/// Returns a text such as "60 fps · 14 ms".
 QString chip_figures(const bridge::VideoReceiveStats& stats, const std::optional<FrameRates>& rates);
 
 }  // namespace quillomar::app

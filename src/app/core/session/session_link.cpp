@@ -24,7 +24,7 @@ SessionLink::SessionLink(Library& library, Stage& stage, const LiveSession& sess
     resume_check_timer_.setSingleShot(true);
     connect(&resume_check_timer_, &QTimer::timeout, this, &SessionLink::check_whether_frozen);
     connect(&session, &LiveSession::renewed, this, &SessionLink::begin_anew);
-    // Who comes back after a while mustn't find a frozen picture.
+    // Users who return after a while must not find a frozen picture.
     connect(&session, &LiveSession::came_back, this, [this](Duration absence) {
         if (absence < patience.long_absence) return;
         frames_at_resume_ = frames_;
@@ -32,7 +32,7 @@ SessionLink::SessionLink(Library& library, Stage& stage, const LiveSession& sess
     });
 }
 
-/// The state stays until the new session has a picture.
+/// Keeps the state until the new session has received a video frame.
 void SessionLink::begin_anew() {
     reconnecting_ = lost_ = stall_logged_ = false;
     failure_.reset();
@@ -47,7 +47,7 @@ Words SessionLink::status_text() const {
     return link_state_text(state_);
 }
 
-/// Whatever was wrong before is over.
+/// Also clears earlier errors.
 void SessionLink::set_state(SessionLinkState state) {
     state_ = state;
     fault_.reset();
@@ -57,7 +57,7 @@ void SessionLink::set_state(SessionLinkState state) {
 
 void SessionLink::set_fault(SessionFault fault, const QString& detail) {
     const Fault now{fault, detail};
-    if (fault_ == now) return;  // it is told with each poll
+    if (fault_ == now) return;  // reported by each poll until it is resolved
     state_ = SessionLinkState::Fault;
     fault_ = now;
     Q_EMIT changed();
@@ -97,7 +97,8 @@ QFuture<void> SessionLink::start_automatic_reconnect() {
     Q_EMIT changed();
 }
 
-/// A remote screen on which nothing moves sends no pictures, but the host is heard all the same.
+/// If nothing moves on the remote screen, no video frames arrive. The connection still works if the host has
+/// been heard recently.
 QFuture<void> SessionLink::check_whether_frozen() {
     const auto is_in_doubt = [this] {
         return !session_.is_ending() && !lost_ && !reconnecting_ && frames_ == frames_at_resume_;

@@ -10,40 +10,43 @@
 
 namespace quillomar::app {
 
-/// How a session reaches its host, and what is done about a link that is lost, or may be.
+/// Monitors the connection between a session and its host. Reconnects if it is lost or seems to be frozen.
 class SessionLink : public QObject {
     Q_OBJECT
  public:
-    /// Ends the tab's session and gives it a new one; false when that was done too often.
+    /// Replaces the tab's session with a new one. Returns false if the tab has reconnected too often.
     using Reconnect = std::function<QFuture<bool>()>;
     SessionLink(Library& library, Stage& stage, const LiveSession& session, Reconnect reconnect);
 
     SessionLinkState state() const { return state_; }
     Words status_text() const;
-    /// Something is wrong while the link itself holds.
+    /// Reports an error that doesn't affect the connection itself.
     void set_fault(SessionFault fault, const QString& detail);
 
-    /// The session can't be asked for news any more.
+    /// Returns true if the connection is lost, so that the session can't be polled any longer.
     bool is_lost() const { return lost_; }
     bool is_reconnecting() const { return reconnecting_; }
     void lose(const bridge::SessionLinkLost& why);
-    /// Somebody looks at the session again: what has waited for them is done now.
+    /// Call when the session becomes visible again. Reconnects if the connection was lost in the meantime, or
+    /// shows why the session has ended.
     void look();
 
-    /// After each question for news.
+    /// Call after each request for video frames.
     void polled(Duration took, bool frame_came);
-    /// One that is shown: then nothing can be wrong any more.
+    /// Call when a video frame has been accepted. Clears all errors.
     void picture_came();
 
-    /// Tests are less patient.
+    /// Timeouts, which tests shorten.
     struct Patience {
-        std::chrono::milliseconds long_absence = std::chrono::seconds(5);  ///< the picture may be frozen
-        std::chrono::milliseconds resume_check = std::chrono::seconds(4);  ///< for a sign of life after that
+        /// After this time, the picture may be frozen.
+        std::chrono::milliseconds long_absence = std::chrono::seconds(5);
+        /// Time for the host to respond after that.
+        std::chrono::milliseconds resume_check = std::chrono::seconds(4);
     } patience;
 
  Q_SIGNALS:
     void changed();
-    /// There is no new session: the one before may still be alive.
+    /// Emitted when reconnecting has failed. The previous session may still be alive.
     void stayed();
 
  private:
@@ -65,11 +68,11 @@ class SessionLink : public QObject {
     };
     std::optional<Fault> fault_;
     bool lost_ = false;
-    std::optional<HostScreenFailure> failure_;  // that ended the session
+    std::optional<HostScreenFailure> failure_;  // reason why the host has ended the session
     bool reconnecting_ = false;
     bool reconnect_budget_spent_ = false;
 
-    std::int64_t frames_ = 0;  // of all sessions
+    std::int64_t frames_ = 0;  // total of all sessions
     std::int64_t frames_at_resume_ = 0;
     std::optional<Instant> last_frame_time_;
     bool stall_logged_ = false;

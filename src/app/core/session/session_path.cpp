@@ -13,7 +13,7 @@ SessionPath::SessionPath(Library& library, const LiveSession& session) : library
     read();
 }
 
-/// At once: after the next connection the newest event tells of that one.
+/// Call immediately after a connection, because the latest event belongs to the most recent one.
 QFuture<void> SessionPath::read() {
     name_.reset();
     const auto events = co_await library_.ask<call::connection_diagnostics_snapshot_json>();

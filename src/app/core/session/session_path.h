@@ -9,13 +9,14 @@
 
 namespace quillomar::app {
 
-/// By which way a session reaches its host, as the client library has noted it when it connected.
+/// Provides the network path over which a session reaches its host, from the client library's diagnostic
+/// events.
 class SessionPath : public QObject {
     Q_OBJECT
  public:
     SessionPath(Library& library, const LiveSession& session);
 
-    /// Such as "direct" or "relay"; nothing when that isn't known.
+    /// Returns a name such as "direct" or "relay", or std::nullopt if it isn't known.
     const std::optional<QString>& name() const { return name_; }
 
  private:
@@ -25,7 +26,8 @@ class SessionPath : public QObject {
     std::optional<QString> name_;
 };
 
-/// The way of the newest connection in the library's list of diagnostic events, which runs oldest first.
+/// Returns the network path of the latest connection. `events` is the library's list of diagnostic events,
+/// the oldest first.
 std::optional<QString> read_connection_path(std::string_view events);
 
 }  // namespace quillomar::app

@@ -80,7 +80,7 @@ QFuture<void> SessionRegistry::close_session_tab(std::int64_t id) {
     Q_EMIT changed();
 }
 
-/// The neighbour that moves into the place of the active tab becomes active.
+/// If the active tab is removed, the next one becomes active, or else the last one.
 void SessionRegistry::remove(int index) {
     tabs_.erase(tabs_.begin() + index);
     if (index < active_ || active_ == std::ssize(tabs_)) --active_;

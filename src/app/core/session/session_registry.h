@@ -15,12 +15,12 @@ namespace quillomar::app {
 
 /// One open remote desktop.
 struct SessionTab {
-    std::int64_t session = 0;  ///< the library's number; a new one after a lost link
+    std::int64_t session = 0;  ///< id in the client library; changes when a lost connection is replaced
     QString label;
-    QString target;  ///< what it was opened for; no two tabs have the same
+    QString target;  ///< what the user has connected to; unique among the tabs
     QString platform = QStringLiteral("unknown");
-    std::optional<std::int64_t> texture = {};  ///< where its newest picture is
-    /// The name of the tab, for good: its first session's number, which the registry puts here.
+    std::optional<std::int64_t> texture = {};  ///< texture with its latest video frame
+    /// Permanent id of the tab: the id of its first session. Set by the registry.
     std::int64_t id = 0;
 };
 
@@ -35,26 +35,27 @@ struct EndedSession {
 
 enum class SessionOpenResult { Opened, SelectedExisting, CapReached };
 
-/// All remote desktops that are open, each in a tab, from left to right.
+/// All open remote desktops, one per tab, from left to right.
 ///
-/// Who connects takes the detach_generation() first, and asks is_current_detach_generation() with the session
-/// that it got: after a sign-out that one belongs to nobody.
+/// The user may sign out while a connection is being established. Callers therefore read detach_generation()
+/// before they connect, and pass it to is_current_detach_generation() together with the new session.
 class SessionRegistry : public QObject {
     Q_OBJECT
  public:
     explicit SessionRegistry(Library& library) : library_(library) {}
 
     const std::vector<SessionTab>& tabs() const { return tabs_; }
-    int index_of_target(const QString& target) const;  ///< -1 for none
-    /// Nothing when it is gone.
+    int index_of_target(const QString& target) const;  ///< -1 if there is none
+    /// Returns nullptr if the tab has been closed.
     const SessionTab* find(std::int64_t id) const;
     /// The tab that is shown. Returns nullptr, and -1, if there is none, which is possible even if tabs are
     /// open: see remove_ended_session().
     const SessionTab* active() const;
     int active_index() const { return active_; }
 
-    /// Shows a new tab, or the one that has this target already. At the cap it changes nothing. A session
-    /// that finds no tab is still the caller's, to end with disconnect_detached_session().
+    /// Opens a tab and activates it. If there already is a tab with this target, activates that one instead.
+    /// Changes nothing if the limit is reached. If no tab was opened, the caller has to end the session with
+    /// disconnect_detached_session().
     SessionOpenResult open_session_tab(SessionTab tab);
     void select_session_index(int index);
     void reorder_session_tabs(int from, int to);
@@ -72,27 +73,27 @@ class SessionRegistry : public QObject {
     void dismiss_ended(const QString& target);
     void dismiss_all_ended();
 
-    /// The tab goes on with another session. False when it is gone, or about to be.
+    /// Replaces the tab's session. Returns false if the tab is closed or closing.
     bool renew_session(std::int64_t id, std::int64_t session);
     void set_texture(std::int64_t id, std::optional<std::int64_t> texture);
 
-    /// How many tabs the account allows; more than eight are never open.
+    /// Sets the number of tabs that the account allows. Never more than eight tabs can be open.
     void set_session_cap(std::optional<std::int64_t> cap);
     std::size_t session_cap() const { return cap_; }
     bool is_cap_reached() const { return tabs_.size() >= cap_; }
 
-    /// False when somebody connects to it already.
+    /// Returns false if a connection to this target is already being established.
     bool begin_connecting(const QString& target);
     void end_connecting(const QString& target);
     bool is_connecting(const QString& target) const { return connecting_.contains(target); }
     bool is_connecting() const { return !connecting_.empty(); }
 
-    /// Removes all tabs at once. The future tells when their sessions have ended or been given up.
+    /// Removes all tabs immediately. The future is finished when their sessions have ended or timed out.
     QFuture<void> end_all();
     int detach_generation() const { return detach_generation_; }
-    /// When all tabs have gone since then, it ends the session and says no.
+    /// Returns false and ends the session if all tabs have been removed since that generation.
     bool is_current_detach_generation(int generation, std::int64_t session);
-    /// Ends a session that has no tab, if that can be done in time.
+    /// Ends a session that has no tab. Gives up after detached_session_timeout.
     QFuture<void> disconnect_detached_session(std::int64_t session);
     std::chrono::milliseconds detached_session_timeout = std::chrono::seconds(5);
 

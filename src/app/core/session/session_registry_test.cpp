@@ -15,7 +15,7 @@ using ::testing::IsEmpty;
 constexpr Text kWhy{u"It is switched off."};
 
 struct SessionRegistryTest : ::testing::Test {
-    /// Tabs for the targets "1", "2" … with these session numbers; the last one is active.
+    /// Opens tabs with the targets "1", "2" … and the same session ids. The last one is active.
     void open(int count) {
         for (int i = 1; i <= count; ++i) EXPECT_EQ(open_one(i), Opened);
     }
@@ -38,7 +38,7 @@ struct SessionRegistryTest : ::testing::Test {
     SessionRegistry sessions{library};
 };
 
-TEST_F(SessionRegistryTest, OpensATabForEachTargetUpToTheCap) {
+TEST_F(SessionRegistryTest, OpensOneTabPerTargetUpToTheLimit) {
     open(2);
     EXPECT_EQ(sessions.open_session_tab({.session = 7, .label = "", .target = "1"}), SelectedExisting);
     EXPECT_EQ(active(), 1);
@@ -69,7 +69,7 @@ TEST_F(SessionRegistryTest, ClosingATabShowsItsNeighbour) {
     EXPECT_EQ(sessions.active_index(), -1);
 }
 
-TEST_F(SessionRegistryTest, NoTabTakesThePlaceOfASessionThatEndedOnItsOwn) {
+TEST_F(SessionRegistryTest, ShowsNoOtherTabWhenTheHostEndsASession) {
     open(4);
     int signals = 0;
     QObject::connect(&sessions, &SessionRegistry::active_session_replaced, [&] { ++signals; });
@@ -87,14 +87,14 @@ TEST_F(SessionRegistryTest, NoTabTakesThePlaceOfASessionThatEndedOnItsOwn) {
     EXPECT_EQ(open_one(4), Opened);
     EXPECT_EQ(signals, 1);
     EXPECT_EQ(open_one(5), Opened);
-    EXPECT_EQ(signals, 2) << "the user may be typing into the fourth";
-    ASSERT_EQ(sessions.ended().size(), 1) << "it is there again";
+    EXPECT_EQ(signals, 2) << "the user may be typing into session 4";
+    ASSERT_EQ(sessions.ended().size(), 1) << "session 4 is open again";
     EXPECT_EQ(sessions.ended()[0].target, "1");
     sessions.dismiss_ended("1");
     EXPECT_THAT(sessions.ended(), IsEmpty());
 }
 
-TEST_F(SessionRegistryTest, ATabThatIsClosingStaysUntilItsSessionHasEnded) {
+TEST_F(SessionRegistryTest, ClosingTabStaysUntilItsSessionHasEnded) {
     open(2);
     const auto closed = sessions.close_session_tab(1);
     EXPECT_TRUE(sessions.close_session_tab(1).isFinished());
@@ -123,7 +123,7 @@ TEST_F(SessionRegistryTest, ReorderingKeepsTheActiveTab) {
     EXPECT_THAT(ids(), ElementsAre(3, 2, 1));
 }
 
-TEST_F(SessionRegistryTest, ATabKeepsItsNameWhenItsSessionIsRenewed) {
+TEST_F(SessionRegistryTest, TabKeepsItsIdWhenItsSessionIsRenewed) {
     open(2);
     EXPECT_TRUE(sessions.renew_session(1, 9));
     EXPECT_THAT(ids(), ElementsAre(1, 2));
@@ -131,7 +131,7 @@ TEST_F(SessionRegistryTest, ATabKeepsItsNameWhenItsSessionIsRenewed) {
     EXPECT_THAT(library.asked<call::session_disconnect>(), ElementsAre(std::tuple(9)));
 }
 
-TEST_F(SessionRegistryTest, EndsAllSessionsTogetherAndDisownsThoseThatComeLate) {
+TEST_F(SessionRegistryTest, EndsAllSessionsAndThoseThatConnectLate) {
     sessions.detached_session_timeout = std::chrono::milliseconds(50);
     open(2);
     EXPECT_TRUE(sessions.begin_connecting("3"));
@@ -144,7 +144,7 @@ TEST_F(SessionRegistryTest, EndsAllSessionsTogetherAndDisownsThoseThatComeLate) 
     EXPECT_THAT(library.asked<call::session_disconnect>(), ElementsAre(std::tuple(1), std::tuple(2)));
     library.answer<call::session_disconnect>({});
     EXPECT_FALSE(ended.isFinished());
-    result(ended);  // although the second never answers
+    result(ended);  // although the second session never answers
 
     EXPECT_TRUE(sessions.is_current_detach_generation(sessions.detach_generation(), 3));
     EXPECT_FALSE(sessions.is_current_detach_generation(generation, 3));

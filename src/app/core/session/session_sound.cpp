@@ -8,7 +8,7 @@ namespace quillomar::app {
 
 SessionSound::SessionSound(Library& library, const LiveSession& session)
     : library_(library), session_(session) {
-    // A new session of the library plays everything
+    // A new session of the client library isn't muted.
     connect(&session, &LiveSession::renewed, this, [this] {
         if (std::exchange(muted_, false)) set_muted(true);
     });
@@ -21,7 +21,7 @@ QFuture<void> SessionSound::set_muted(bool muted) {
     const auto answer = co_await library_.ask<call::session_set_audio_muted>(session, muted);
     if (session != session_.session()) co_return;
     if (answer.error) {
-        log_warn("session", muted ? "the sound can't be muted" : "the sound can't be heard again",
+        log_warn("session", muted ? "muting the sound failed" : "unmuting the sound failed",
                  answer.error->message);
     } else {
         muted_ = muted;

@@ -8,7 +8,7 @@
 
 namespace quillomar::app {
 
-/// Whether the sound of a remote desktop is played here.
+/// Mutes and unmutes the audio of a remote desktop on this computer.
 class SessionSound : public QObject {
     Q_OBJECT
  public:
@@ -21,7 +21,7 @@ class SessionSound : public QObject {
     void changed();
 
  private:
-    /// Only what the library has done is so.
+    /// Changes the state only if the library has succeeded.
     QFuture<void> set_muted(bool muted);
 
     Library& library_;

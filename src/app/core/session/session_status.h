@@ -10,16 +10,17 @@
 
 namespace quillomar::app {
 
-/// Where the connection stands: of the session that is shown, or without one of the app itself.
+/// The connection status of the active session, or that of the app if there is no session.
 struct SessionStatusState {
-    std::optional<std::string> session_pop = {};  ///< its relay's name
+    std::optional<std::string> session_pop = {};  ///< name of its relay
     std::optional<std::uint32_t> pop_rtt_ms = {};
     std::optional<std::string> crypto_suite = {};
     std::optional<QString> connection_path = {};
     std::optional<bridge::PopProbeStatus> probe_status = {};
 };
 
-/// Asks the client library for it every five seconds. What doesn't answer leaves the state as it was.
+/// Requests the status from the client library every five seconds. Keeps the previous status if a request
+/// fails.
 class SessionStatus : public QObject {
     Q_OBJECT
  public:
@@ -40,8 +41,8 @@ class SessionStatus : public QObject {
     const RemoteSessions& remote_sessions_;
     SessionStatusState state_;
     QTimer poll_timer_;
-    int polls_ = 0;        // so far
-    int newest_poll_ = 0;  // that was answered
+    int polls_ = 0;        // number of polls so far
+    int newest_poll_ = 0;  // latest poll that was answered
 };
 
 }  // namespace quillomar::app

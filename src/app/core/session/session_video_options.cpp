@@ -8,7 +8,8 @@
 namespace quillomar::app {
 namespace {
 
-/// The host is told thousandths; the codec is another preference.
+/// Compares what is sent to the host: the ratio is sent in thousandths, and the codec isn't part of these
+/// options.
 bool video_options_equal(const bridge::VideoOptions& one, const bridge::VideoOptions& other) {
     const auto thousandths = [](double ratio) { return std::lround(ratio * 1000); };
     return one.quality_preset == other.quality_preset && one.max_long_edge == other.max_long_edge &&
@@ -21,7 +22,7 @@ SessionVideoOptions::SessionVideoOptions(Library& library, const LiveSession& se
     : library_(library), session_(session) {
     connect(&session, &LiveSession::came_back, this, [this] { apply_video_options(true); });
     connect(&session, &LiveSession::renewed, this, &SessionVideoOptions::begin_anew);
-    // Once the view has its first layout, and with it the size to ask for
+    // Deferred until after the view's first layout, which determines the size to request.
     QMetaObject::invokeMethod(
         this, [this] { apply_video_options(); }, Qt::QueuedConnection);
 }
@@ -47,7 +48,7 @@ bridge::VideoOptions SessionVideoOptions::wanted() const {
     return {.quality_preset = preset_, .custom_ratio = bitrate_factor_, .max_long_edge = max_dimension_};
 }
 
-/// The new session knows nothing of what the old one was told.
+/// The new session doesn't know the options of the old one.
 void SessionVideoOptions::begin_anew() {
     acknowledged_.reset();
     in_flight_ = reapply_pending_ = reapply_forced_ = false;

@@ -10,7 +10,7 @@
 
 namespace quillomar::app {
 
-/// In which quality and size the host of a session is asked for pictures.
+/// Requests video in the selected quality and size from a session's host.
 class SessionVideoOptions : public QObject {
     Q_OBJECT
  public:
@@ -19,16 +19,16 @@ class SessionVideoOptions : public QObject {
     bridge::QualityPresetDto quality_preset() const { return preset_; }
     void set_quality_preset(bridge::QualityPresetDto preset);
 
-    /// Counts while the preset is `Custom`, which it becomes with set_bitrate_factor(). While a slider is
-    /// dragged nothing is asked for: call apply_video_options() at the end.
+    /// Applies if the preset is `Custom`, which set_bitrate_factor() selects. The new factor isn't sent until
+    /// apply_video_options() is called, so that a slider can be dragged.
     double bitrate_factor() const { return bitrate_factor_; }
     void set_bitrate_factor(double factor);
 
-    /// The longer side of the pictures.
+    /// Sets the longer side of the video frames.
     void set_max_dimension(int dimension);
 
-    /// Tells the host, if there is anything new to it or if it is `forced`. What changes meanwhile is told
-    /// afterwards, once.
+    /// Sends the options to the host if they have changed, or if `forced`. Changes during a request are sent
+    /// after it, in a single further request.
     QFuture<void> apply_video_options(bool forced = false);
 
  Q_SIGNALS:

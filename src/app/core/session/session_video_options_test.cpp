@@ -29,7 +29,7 @@ class SessionVideoOptionsTest : public ::testing::Test, protected ShownSession {
     SessionVideoOptions& options = session.video_options;
 };
 
-TEST_F(SessionVideoOptionsTest, TellsTheHostWhatIsNewAndNothingTwice) {
+TEST_F(SessionVideoOptionsTest, SendsOnlyChangedOptions) {
     EXPECT_EQ(newest().quality_preset, Preset::Best);
     EXPECT_EQ(newest().max_long_edge, 1600);
     EXPECT_EQ(newest().custom_ratio, 0.67);
@@ -37,7 +37,7 @@ TEST_F(SessionVideoOptionsTest, TellsTheHostWhatIsNewAndNothingTwice) {
     options.set_quality_preset(Preset::Balanced);
     const auto before = asked();
     answer({});
-    EXPECT_EQ(asked(), before + 1) << "what changed meanwhile is told once";
+    EXPECT_EQ(asked(), before + 1) << "changes during a request are sent together";
     EXPECT_EQ(newest().quality_preset, Preset::Balanced);
     answer({});
     options.set_quality_preset(Preset::Balanced);
@@ -54,7 +54,7 @@ TEST_F(SessionVideoOptionsTest, TellsTheHostWhatIsNewAndNothingTwice) {
     EXPECT_EQ(newest().quality_preset, Preset::Custom);
 }
 
-TEST_F(SessionVideoOptionsTest, WhoComesBackAndANewSessionAreToldEverythingAgain) {
+TEST_F(SessionVideoOptionsTest, ResendsOptionsAfterAnAbsenceAndInANewSession) {
     library.answer_always<Apply>({});
     settle();
     auto before = asked();
@@ -73,7 +73,7 @@ TEST_F(SessionVideoOptionsTest, WhoComesBackAndANewSessionAreToldEverythingAgain
     EXPECT_EQ(asked(), before + 2);
 }
 
-TEST_F(SessionVideoOptionsTest, AFailureIsShownAndTheSameOptionsAreTriedAgain) {
+TEST_F(SessionVideoOptionsTest, ShowsAFailureAndRetriesTheSameOptions) {
     const auto before = asked();
     answer({.error = bridge::ConnectErrorInfo{{}, "invalid_video_options", "too small"}});
     EXPECT_EQ(session.link.status_text().now(), "Failed to apply video options: too small");

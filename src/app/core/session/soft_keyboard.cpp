@@ -6,7 +6,7 @@ namespace quillomar::app {
 namespace {
 
 constexpr int kMostBackspaces = 64;
-constexpr int kEnter = 40, kBackspace = 42, kTab = 43;  // USB's numbers
+constexpr int kEnter = 40, kBackspace = 42, kTab = 43;  // USB HID usages
 
 bridge::InputEvent key_stroke(int usage, bridge::KeyAction action) {
     return {.kind = bridge::InputEventKind::Keyboard, .hid_usage = usage, .key_action = action};

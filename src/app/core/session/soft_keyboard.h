@@ -5,8 +5,8 @@
 
 #include "client/bridge/session_records.h"
 
-/// Typing on a screen: a text field changes, and the remote computer gets the keys that change its text
-/// alike.
+/// Support for on-screen keyboards, which edit a text field. Each edit is converted to key events that change
+/// the text on the remote computer in the same way.
 namespace quillomar::app {
 
 namespace bridge = client::bridge;
@@ -18,7 +18,8 @@ struct SoftKeyboardEdit {
 };
 SoftKeyboardEdit diff_soft_keyboard_text(const QString& previous, const QString& current);
 
-/// In the order in which they are sent; none for an edit that removes more than a person would.
+/// Returns the events in the order to send them. Empty if the edit removes more characters than a user would
+/// at once.
 std::vector<bridge::InputEvent> soft_keyboard_input(const SoftKeyboardEdit& edit);
 
 }  // namespace quillomar::app

@@ -5,7 +5,8 @@
 namespace quillomar::app {
 namespace {
 
-/// "<" for a backspace, "\n" and "\t" for their keys, each other character as it is.
+/// Returns the events as text: "<" for a backspace, control characters for Enter and Tab, and other
+/// characters unchanged.
 QString sent(const QString& previous, const QString& current) {
     QString all;
     int held = 0;
@@ -23,18 +24,23 @@ QString sent(const QString& previous, const QString& current) {
     return all;
 }
 
-TEST(SoftKeyboard, SendsWhatHasChanged) {
+TEST(SoftKeyboard, SendsOnlyTheChanges) {
     const struct {
         const char *previous, *current, *sent;
     } cases[] = {
-        {"111", "111", ""},     {"111", "11é", "<é"}, {"111", "111a\n\t", "a\n\t"},
-        {"1ni", "1你", "<<你"}, {"1", "1😀", "😀"},     {"1😀", "1😁", "<<😁"},  // they begin with the same half
+        {"111", "111", ""},
+        {"111", "11é", "<é"},
+        {"111", "111a\n\t", "a\n\t"},
+        // Both emojis start with the same surrogate.
+        {"1ni", "1你", "<<你"},
+        {"1", "1😀", "😀"},
+        {"1😀", "1😁", "<<😁"},
         {"1😀", "1", "<<"},
     };
     for (const auto& one : cases) EXPECT_EQ(sent(one.previous, one.current), one.sent) << one.current;
 }
 
-TEST(SoftKeyboard, NobodyDeletesMoreThan64CharactersAtOnce) {
+TEST(SoftKeyboard, IgnoresDeletionsOfMoreThan64Characters) {
     const QString seed(100, '1');
     EXPECT_EQ(sent(seed, seed.first(36)), QString(64, '<'));
     EXPECT_EQ(sent(seed, seed.first(35) + "new"), "");

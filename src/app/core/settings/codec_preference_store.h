@@ -9,8 +9,8 @@
 
 namespace quillomar::app {
 
-/// The codec that the person prefers; nothing: whichever suits. The client library uses it for sessions that
-/// begin from then on; H.264 and H.265 are only for computers that decode them in hardware.
+/// The video codec that the user prefers, or std::nullopt for an automatic choice. Applies to sessions that
+/// start after a change. H.264 and H.265 require hardware decoding.
 class CodecPreferenceStore : public QObject {
     Q_OBJECT
  public:
@@ -20,12 +20,12 @@ class CodecPreferenceStore : public QObject {
     }
 
     std::optional<VideoCodec> choice() const { return choice_; }
-    /// What there is to choose on this computer, the best first. What was chosen before stays in it until the
-    /// hardware has had its say.
+    /// Returns the codecs to choose from on this computer, the best first. Includes the current choice until
+    /// hardware support has been checked.
     std::vector<std::optional<VideoCodec>> offered() const;
-    /// At the start: tells the client library what was chosen when the app ran last.
+    /// Passes the stored choice to the client library. Call it at startup.
     void load_codec_preference();
-    /// Becomes nothing if the hardware turns out not to decode it.
+    /// The choice is reset if the hardware can't decode this codec.
     QFuture<void> select_codec_choice(std::optional<VideoCodec> choice);
 
  Q_SIGNALS:
@@ -37,14 +37,14 @@ class CodecPreferenceStore : public QObject {
         JSON_RECORD(CodecFile, or_default(codec))
     };
 
-    /// False when another choice came before this one could take effect.
+    /// Returns false if another choice was made in the meantime.
     QFuture<bool> apply_codec_choice(std::optional<VideoCodec> choice);
 
     Library& library_;
     HardwareDecodeSupport& hardware_;
     SettingsFile<CodecFile> file_{"codec.json"};
     std::optional<VideoCodec> choice_;
-    int choices_ = 0;  // so far
+    int choices_ = 0;  // number of choices so far
 };
 
 }  // namespace quillomar::app

@@ -40,7 +40,7 @@ struct CodecPreferenceStoreTest : ::testing::Test {
     HardwareDecodeSupport hardware{library};
 };
 
-TEST_F(CodecPreferenceStoreTest, LoadsWhatWasSaved) {
+TEST_F(CodecPreferenceStoreTest, LoadsTheSavedChoice) {
     const std::pair<const char*, std::optional<VideoCodec>> cases[] = {
         {R"({"codec":3})", Vp8},
         {R"({"codec":4})", std::nullopt},
@@ -58,7 +58,7 @@ TEST_F(CodecPreferenceStoreTest, LoadsWhatWasSaved) {
     }
 }
 
-TEST_F(CodecPreferenceStoreTest, AChoiceThatNeedsHardwareWaitsForTheProbe) {
+TEST_F(CodecPreferenceStoreTest, HardwareCodecWaitsForTheProbe) {
     write(R"({"codec":5})");
     CodecPreferenceStore store(library, hardware);
     store.load_codec_preference();
@@ -77,7 +77,7 @@ TEST_F(CodecPreferenceStoreTest, AChoiceThatNeedsHardwareWaitsForTheProbe) {
     EXPECT_TRUE(wait_until([&] { return saved() == R"({"codec":1})"; }));
 }
 
-TEST_F(CodecPreferenceStoreTest, TheLastChoiceCounts) {
+TEST_F(CodecPreferenceStoreTest, LastChoiceWins) {
     CodecPreferenceStore store(library, hardware);
     store.select_codec_choice(H264);
     result(store.select_codec_choice(Vp9));
@@ -87,7 +87,7 @@ TEST_F(CodecPreferenceStoreTest, TheLastChoiceCounts) {
     EXPECT_TRUE(wait_until([&] { return saved() == R"({"codec":2})"; }));
 }
 
-TEST_F(CodecPreferenceStoreTest, TheHardwareIsProbedOnce) {
+TEST_F(CodecPreferenceStoreTest, ProbesTheHardwareOnce) {
     const auto first = hardware.probe_hardware_decode_once(), second = hardware.probe_hardware_decode_once();
     library.answer<call::hardware_h264_supported>(true);
     library.fail_call<call::hardware_h265_supported>("no such codec");

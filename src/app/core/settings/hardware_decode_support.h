@@ -13,14 +13,14 @@ struct HardwareDecodeResult {
     bool h265_supported = false;
 };
 
-/// What this computer decodes in hardware. That takes the client library a while to find out, and is asked
-/// once.
+/// Finds out which codecs this computer can decode in hardware. The client library is asked only once,
+/// because the check takes a while.
 class HardwareDecodeSupport : public QObject {
     Q_OBJECT
  public:
     explicit HardwareDecodeSupport(Library& library) : library_(library) {}
 
-    /// Nothing until the probe has ended.
+    /// Returns std::nullopt until the check has finished.
     const std::optional<HardwareDecodeResult>& result() const { return result_; }
     QFuture<HardwareDecodeResult> probe_hardware_decode_once();
 

@@ -15,18 +15,18 @@ struct RelayNode {
     bool available = false;
 };
 
-/// The relays by which the client library reaches hosts. It picks the nearest one by itself.
+/// The relays that the client library can use to reach hosts. It selects the nearest one on its own.
 class RelayNodes : public QObject {
     Q_OBJECT
  public:
     explicit RelayNodes(Library& library) : library_(library) {}
 
     const std::vector<RelayNode>& nodes() const { return nodes_; }
-    /// Of the one in use, as far as the library tells.
+    /// Returns the region of the relay in use, if the library reports it.
     const std::optional<QString>& current_region() const { return current_region_; }
     bool loading() const { return loading_; }
 
-    /// What was known stays when the library doesn't answer.
+    /// Keeps the previous list if the library doesn't answer.
     QFuture<void> refresh_relay_nodes();
 
  Q_SIGNALS:

@@ -8,7 +8,7 @@
 namespace quillomar::app::testing {
 namespace {
 
-TEST(RelayNodesTest, KeepWhatWasKnownUntilTheLibraryAnswers) {
+TEST(RelayNodesTest, KeepsThePreviousRelaysIfARefreshFails) {
     FakeLibrary library;
     RelayNodes relays{library};
     const bridge::PopMetadata frankfurt{"eu-1", "", "192.0.2.1:443", "", true};

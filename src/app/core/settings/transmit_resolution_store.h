@@ -6,14 +6,14 @@
 
 namespace quillomar::app {
 
-/// Whether the stream is sized to the view, or has the remote display's full size.
+/// Auto: the video has the view's resolution. Native: it has the remote display's full resolution.
 enum class TransmitResolutionMode { Auto, Native };
 constexpr auto json_texts(TransmitResolutionMode) {
     return std::to_array<base::JsonText<TransmitResolutionMode>>(
         {{"auto", TransmitResolutionMode::Auto}, {"native", TransmitResolutionMode::Native}});
 }
 
-/// What the person has chosen for all sessions.
+/// The user's choice for all sessions.
 class TransmitResolutionStore : public QObject {
     Q_OBJECT
  public:

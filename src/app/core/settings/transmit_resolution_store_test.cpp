@@ -11,7 +11,7 @@ namespace {
 
 using enum TransmitResolutionMode;
 
-TEST(TransmitResolutionStore, KeepsTheMode) {
+TEST(TransmitResolutionStore, SavesTheMode) {
     const auto path = base::application_support_folder() / "transmit_resolution.json";
     EXPECT_TRUE(base::store_file(path, bytes_of(R"({"mode":"Native"})")));
     TransmitResolutionStore store;

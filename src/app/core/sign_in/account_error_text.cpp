@@ -54,7 +54,7 @@ Words account_error_text(const client::bridge::AccountErrorInfo& error) {
         return kRecoveryEnded;
 
     const QStringList message{QString::fromStdString(error.message)};
-    if (code == "bridge_call_failed") return {kRequestFailed, message};  // there was nobody to ask
+    if (code == "bridge_call_failed") return {kRequestFailed, message};  // the library couldn't be called
     switch (error.kind) {
         case Kind::InvalidCredentials: return kInvalidCredentials;
         case Kind::InvalidMfa: return kInvalidMfa;

@@ -8,10 +8,10 @@ struct AccountErrorInfo;
 
 namespace quillomar::app {
 
-/// What a person who signs in is told about an error of the account.
+/// Returns what users see of an account error during a sign-in.
 Words account_error_text(const client::bridge::AccountErrorInfo& error);
 
-/// Texts that several steps of signing in say.
+/// Texts that several steps of a sign-in use.
 namespace sign_in_text {
 
 extern const Text kInvalidMfa;

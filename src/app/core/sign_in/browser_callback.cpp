@@ -43,14 +43,15 @@ std::string page(std::string_view status, std::string_view colour, const Words& 
         status, body.size(), body);
 }
 
-/// As the system lists it.
+/// Formats the address like /proc/net/tcp.
 std::string listed(const base::SocketAddress& address) {
     std::uint32_t ip = 0;
     std::memcpy(&ip, address.ip.octets().data(), sizeof ip);
     return fmt::format("{:08X}:{:04X}", ip, address.port);
 }
 
-/// Whose end of this connection that is; nothing when the system doesn't list it so.
+/// Returns the user who owns the first end of a connection, or std::nullopt if the connection isn't in
+/// `list`.
 std::optional<uid_t> owner(const char* list, const std::string& ends) {
     std::ifstream connections(list);
     for (std::string line; std::getline(connections, line);) {
@@ -64,10 +65,11 @@ std::optional<uid_t> owner(const char* list, const std::string& ends) {
     return std::nullopt;
 }
 
-/// Other users of this computer can read the browser's command line, with the state in it, and could sign the
-/// app in to an account of theirs.
+/// Accepts only browsers of this user. Other users of this computer can read the browser's command line,
+/// which contains the state, and could sign the app in to their own account.
 bool is_of_this_user(const base::SocketAddress& browser, const base::SocketAddress& callback) {
-    constexpr std::string_view kMapped = "0000000000000000FFFF0000";  // of an IPv6 socket that speaks IPv4
+    // Prefix of IPv4 addresses on an IPv6 socket.
+    constexpr std::string_view kMapped = "0000000000000000FFFF0000";
     const std::string from = listed(browser), to = listed(callback);
     const auto user = owner("/proc/net/tcp", from + ' ' + to);
     const auto mapped = fmt::format("{0}{1} {0}{2}", kMapped, from, to);
@@ -76,7 +78,7 @@ bool is_of_this_user(const base::SocketAddress& browser, const base::SocketAddre
 
 }  // namespace
 
-/// One request of a browser. Whoever asks again connects again.
+/// A connection from the browser. It handles a single request.
 class BrowserCallback::Visit : public QObject {
  public:
     Visit(BrowserCallback& callback, base::TcpStream stream)
@@ -88,7 +90,8 @@ class BrowserCallback::Visit : public QObject {
     }
 
  private:
-    /// What comes after the answer is read too: closing the connection before would take the answer with it.
+    /// Also reads what arrives after the request. If the connection was closed with unread data, the browser
+    /// could lose the reply.
     void read() {
         std::array<std::uint8_t, 4096> buffer;
         const auto count = stream_.try_read(buffer);
@@ -101,7 +104,8 @@ class BrowserCallback::Visit : public QObject {
         if (end == std::string::npos) return;
         answered_ = true;
         const std::string reply = callback_.answer(std::string_view(head_).substr(0, end));
-        if (!stream_.try_write(bytes_of(reply))) return leave();  // a new connection takes all of it
+        // A new connection's buffer is large enough for the whole reply.
+        if (!stream_.try_write(bytes_of(reply))) return leave();
         stream_.shut_down_writing();
     }
     void leave() {
@@ -142,7 +146,8 @@ void BrowserCallback::accept() {
     if (arrived) {
         if (is_of_this_user(arrived->peer, {kThisMachine, port_}))
             new Visit(*this, std::move(arrived->stream));
-    } else if (!arrived.error().is_timeout()) {  // such as no descriptor left: it would come again at once
+    } else if (!arrived.error().is_timeout()) {
+        // There may be no file descriptors left, for example. Retrying immediately would fail again.
         arrivals_.setEnabled(false);
         pause_.start(kPauseAfterFailure);
     }
@@ -169,7 +174,7 @@ std::string BrowserCallback::answer(std::string_view head) {
     return page("200 OK", "#0a7d34", kSignedIn);
 }
 
-/// A page elsewhere may have had its own name lead here.
+/// Rejects requests of other websites whose domain name resolves to this computer.
 bool BrowserCallback::is_for_us(std::string_view head) const {
     const std::string port = fmt::format(":{}", port_);
     for (std::size_t line = head.find("\r\n"); line != std::string_view::npos;) {

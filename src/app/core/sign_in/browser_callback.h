@@ -12,17 +12,17 @@
 
 namespace quillomar::app {
 
-/// Waits on this machine for the person's browser, which comes back from the portal with a code. It listens
-/// as long as it lives.
+/// Listens on this computer for the user's browser, which the portal redirects here with a code. Listens as
+/// long as the object lives.
 class BrowserCallback : public QObject {
     Q_OBJECT
  public:
-    /// Only whoever brings the `state` is believed.
+    /// Accepts only requests that contain `state`.
     static std::expected<std::unique_ptr<BrowserCallback>, base::IoError> listen(std::string state);
 
-    /// Where the browser is to come back to.
+    /// Returns the URL that the portal has to redirect to.
     std::string address() const;
-    /// The first good code.
+    /// Returns the first code with the correct state.
     QFuture<std::string> code() const { return code_.future(); }
 
  private:
@@ -30,7 +30,7 @@ class BrowserCallback : public QObject {
 
     BrowserCallback(std::string state, base::TcpListener listener, std::uint16_t port);
     void accept();
-    /// The whole reply to a request's head.
+    /// Returns the complete reply to a request.
     std::string answer(std::string_view head);
     bool is_for_us(std::string_view head) const;
 

@@ -10,7 +10,7 @@ namespace quillomar::app::testing {
 namespace {
 
 struct BrowserCallbackTest : ::testing::Test {
-    /// The whole reply to this head, which comes in two pieces.
+    /// Sends a request in two parts, and returns the complete reply.
     std::string ask(std::string head, const char* address_of_callback = "127.0.0.1") {
         head += "\r\n\r\n";
         const auto ip = base::IpAddress::parse(address_of_callback).value();
@@ -34,7 +34,7 @@ struct BrowserCallbackTest : ::testing::Test {
     const QFuture<std::string> code = callback->code();
 };
 
-TEST_F(BrowserCallbackTest, BelievesOnlyWhoBringsTheState) {
+TEST_F(BrowserCallbackTest, AcceptsOnlyRequestsWithTheRightState) {
     const std::pair<std::string, const char*> cases[] = {
         {"GET /cb?state=wrong&code=1 HTTP/1.1", "400"},
         {"GET /cb?code=1 HTTP/1.1", "400"},
@@ -62,16 +62,16 @@ TEST_F(BrowserCallbackTest, BelievesOnlyWhoBringsTheState) {
     EXPECT_TRUE(ask("GET /cb?state=right&code=other HTTP/1.1").starts_with("HTTP/1.1 200"));
 }
 
-TEST_F(BrowserCallbackTest, SpeaksWithBrowsersThatHaveIpv6Sockets) {
+TEST_F(BrowserCallbackTest, AcceptsIpv4MappedIpv6Addresses) {
     const std::string reply = ask("GET /cb?state=right&code=1 HTTP/1.1", "::ffff:127.0.0.1");
     EXPECT_TRUE(reply.starts_with("HTTP/1.1 200 OK\r\n")) << reply;
 }
 
-/// They can see the state on the browser's command line.
-TEST_F(BrowserCallbackTest, HangsUpOnOtherUsers) {
-    if (::geteuid() != 0) GTEST_SKIP() << "only root can be somebody else";
+/// Other users can see the state on the browser's command line.
+TEST_F(BrowserCallbackTest, ClosesConnectionsOfOtherUsers) {
+    if (::geteuid() != 0) GTEST_SKIP() << "only root can act as another user";
     constexpr uid_t kNobody = 65534;
-    ::setfsuid(kNobody);  // whose the sockets of this thread are
+    ::setfsuid(kNobody);  // sets the owner of sockets that this thread creates
     const auto stream = base::TcpStream::connect({base::IpAddress::v4(127, 0, 0, 1), port}).value();
     ::setfsuid(::geteuid());
     std::array<std::uint8_t, 1> buffer;

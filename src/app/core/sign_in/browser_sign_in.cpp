@@ -38,8 +38,8 @@ std::string random_token() {
     return base::to_base64(random, base::Base64::UrlUnpadded);
 }
 
-/// The portal sees this of the verifier, and the account service the verifier itself: so only who has begun
-/// the sign-in can end it.
+/// Returns the hash of the verifier. The portal receives only the hash, and the account service the verifier
+/// itself, so that only the program that has started the sign-in can complete it.
 std::string challenge_of(const std::string& verifier) {
     return base::to_base64(crypto::default_suite().transcript_hash(bytes_of(verifier)),
                            base::Base64::UrlUnpadded);

@@ -13,8 +13,8 @@ struct BrowserSignInError {
     Words text;
 };
 
-/// Signing in on the account's portal: there the browser asks for the passkey and the code, and comes back to
-/// the app with what gives it the session.
+/// Signs in through the account's portal. The browser asks for the passkey and the code there, and returns to
+/// the app with a code that the app exchanges for a session.
 class BrowserSignIn : public QObject {
     Q_OBJECT
  public:
@@ -23,7 +23,7 @@ class BrowserSignIn : public QObject {
 
     QFuture<void> sign_in_with_browser_passkey();
 
-    /// How long the person may take in the browser.
+    /// Time limit for the user to complete the sign-in in the browser.
     std::chrono::milliseconds callback_timeout = std::chrono::seconds(180);
 
  private:

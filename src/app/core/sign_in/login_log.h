@@ -6,7 +6,7 @@
 
 namespace quillomar::app {
 
-/// A line about a sign-in. No password, code or token ever stands in it.
+/// Logs a line about a sign-in. Never pass passwords, codes or tokens.
 template <typename... Values>
 void log_login(fmt::format_string<Values...> format, Values&&... values) {
     log_info("login", fmt::format(format, std::forward<Values>(values)...));

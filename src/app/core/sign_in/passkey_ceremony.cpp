@@ -34,7 +34,7 @@ std::expected<Object, PasskeyError> read_object(std::string_view text, Kind kind
     return std::move(*object);
 }
 
-/// Whether it looks like base64url; decoding it may fail all the same.
+/// Checks only the characters. Decoding may still fail.
 bool is_url64(std::string_view text) {
     const std::string_view digits = text.substr(0, text.find_last_not_of('=') + 1);
     const auto is_digit = [](char c) {
@@ -44,7 +44,7 @@ bool is_url64(std::string_view text) {
     return !digits.empty() && text.size() - digits.size() <= 2 && std::ranges::all_of(digits, is_digit);
 }
 
-/// Padded as it should be, or not at all. Nothing for any other text, and for no text.
+/// Accepts text with correct padding, or without any. Returns std::nullopt for invalid and for empty text.
 std::optional<Bytes> from_url64(std::string_view text) {
     using base::Base64;
     auto bytes = base::from_base64(text, text.ends_with('=') ? Base64::Url : Base64::UrlUnpadded);
@@ -52,7 +52,7 @@ std::optional<Bytes> from_url64(std::string_view text) {
     return *std::move(bytes);
 }
 
-/// What somebody gave in place of the right value, for the error's detail.
+/// Returns an invalid value as text, for the error's detail.
 std::string as_given(const JsonValue& value) {
     if (is_null(value)) return "missing";
     const auto* const text = as<std::string>(value);
@@ -88,18 +88,18 @@ std::expected<Bytes, PasskeyError> check_request_options(const std::string& opti
     return challenge;
 }
 
-// What the platform answers
+// The platform's answers
 
 namespace {
 
 struct Expected {
-    Kind kind;  ///< of an answer that isn't so
+    Kind kind;  ///< error for an invalid answer
     std::string what;
     std::string_view client_data_type;
     std::vector<std::string_view> members;
 };
 
-/// The platform has signed this very challenge, for this app.
+/// Checks that the platform has signed exactly this challenge, for this app.
 Outcome<PasskeyError> check_client_data(std::string_view encoded, const Bytes& challenge,
                                         const Expected& expected) {
     const auto text = from_url64(encoded);
@@ -162,7 +162,7 @@ std::expected<void, PasskeyError> check_attestation(const std::string& attestati
                          .members = {"clientDataJSON", "attestationObject"}});
 }
 
-// What the service answers to that
+// The account service's reply to a sign-in
 
 std::expected<client::bridge::TotpLoginChallenge, PasskeyError> read_verified_sign_in(
     const std::string& reply) {
@@ -206,7 +206,7 @@ std::expected<EnrolledPasskey, PasskeyError> read_enrolled_passkey(const std::st
                              std::move(passkey.recovery_codes)});
 }
 
-/// The options for a new passkey, as they go to the platform.
+/// The options for creating a passkey, as they are passed to the platform.
 namespace creation {
 
 struct RelyingParty {
@@ -258,7 +258,7 @@ namespace {
 
 using namespace creation;
 
-/// A text for people, which may be missing.
+/// Returns a display name, or an empty string if it is missing.
 std::expected<std::string, PasskeyError> read_name(const Object& object, std::string_view key,
                                                    const char* fault) {
     const JsonValue& value = member(object, key);
@@ -345,7 +345,7 @@ std::expected<Selection, PasskeyError> read_selection(const Object& options) {
     return Selection{.authenticator_attachment = name};
 }
 
-/// In milliseconds.
+/// Returns the timeout in milliseconds.
 std::int64_t read_timeout(const Object& options) {
     constexpr std::int64_t kShortest = 30'000, kUsual = 120'000, kLongest = 300'000;
     const JsonValue& given = member(options, "timeout");

@@ -16,13 +16,13 @@ const Bytes kChallenge(32, 7);
 std::string url64(ByteView bytes) { return base::to_base64(bytes, base::Base64::UrlUnpadded); }
 std::string url64_of(const ordered_json& json) { return url64(bytes_of(json.dump())); }
 
-/// What the checks say: "ok" or the error's detail.
+/// Returns "ok", or the error's detail.
 template <typename T>
 std::string verdict(const std::expected<T, PasskeyError>& checked) {
     return checked ? "ok" : checked.error().detail;
 }
 
-/// One member, named by its path, is another; nothing stands for one that is missing.
+/// Returns a copy in which the member at `path` is replaced, or removed if `value` is std::nullopt.
 ordered_json with(ordered_json json, const std::string& path, const std::optional<ordered_json>& value) {
     const ordered_json::json_pointer at(path);
     if (value) {
@@ -39,7 +39,7 @@ struct Case {
     const char* verdict;
 };
 
-TEST(PasskeyCeremonyTest, ChecksTheOptionsOfASignIn) {
+TEST(PasskeyCeremonyTest, ValidatesTheOptionsOfASignIn) {
     const ordered_json right = {
         {"challenge", url64(kChallenge)}, {"rpId", "localhost"}, {"userVerification", "required"}};
     EXPECT_EQ(check_request_options(right.dump()), kChallenge);
@@ -60,7 +60,7 @@ TEST(PasskeyCeremonyTest, ChecksTheOptionsOfASignIn) {
     EXPECT_EQ(verdict(check_request_options("[]")), "options_not_object");
 }
 
-TEST(PasskeyCeremonyTest, ChecksWhatThePlatformHasSigned) {
+TEST(PasskeyCeremonyTest, ValidatesWhatThePlatformHasSigned) {
     const ordered_json client = {
         {"type", "webauthn.get"}, {"challenge", url64(kChallenge)}, {"origin", "android:apk-key-hash:AAAA"}};
     const ordered_json right = {
@@ -148,7 +148,7 @@ TEST(PasskeyCeremonyTest, RebuildsTheOptionsOfANewPasskey) {
             << path;
 }
 
-TEST(PasskeyCeremonyTest, ReadsTheReplies) {
+TEST(PasskeyCeremonyTest, ValidatesTheServicesReplies) {
     const std::pair<const char*, const char*> sign_ins[] = {
         {R"({"token_type":"totp_temp","access_token":"a","state":"pending-2fa"})", "ok"},
         {R"({"token_type":"totp_temp","access_token":"","state":"unbound"})", "verify_bad_token"},

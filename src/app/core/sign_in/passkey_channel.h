@@ -6,23 +6,23 @@
 
 namespace quillomar::app {
 
-/// Whatever keeps passkeys on this platform and asks the person for them. This one stands for a platform that
-/// has none.
+/// Interface to the platform's passkey manager, which also asks the user. This implementation is for
+/// platforms that don't have one.
 class PasskeyChannel {
  public:
     struct Error {
         std::string code;  ///< "cancelled", "no_credential", "missing_plugin" …
         std::string details = {};
     };
-    /// What the platform gives back, as JSON.
+    /// The platform's answer, as JSON.
     using Answer = std::expected<std::string, Error>;
 
     virtual ~PasskeyChannel() = default;
 
-    /// Both take the options of the account service as JSON.
+    /// Both functions take the account service's options as JSON.
     virtual QFuture<Answer> get_credential(const std::string& /*request_json*/) { return nobody(); }
     virtual QFuture<Answer> create_credential(const std::string& /*request_json*/) { return nobody(); }
-    /// Closes the prompt.
+    /// Closes the platform's dialog.
     virtual void cancel() {}
 
  private:

@@ -23,7 +23,7 @@ namespace {
 
 using Kind = PasskeyError::Kind;
 
-// Signing in. %1: the domain that passkeys belong to
+// Signing in. %1 is the domain that the passkeys belong to.
 constexpr Text kNoCredential{u"No passkey for Quillomar was found on this device.",
                              u"此设备上没有 Quillomar 的通行密钥。", u"此裝置上沒有 Quillomar 的通行密鑰。"};
 constexpr Text kCancelled{u"Passkey sign-in was cancelled.", u"通行密钥登录已取消。",
@@ -43,7 +43,7 @@ constexpr Text kRejected{u"The passkey was not accepted. Please try again.", u"�
 constexpr Text kFailed{u"Passkey sign-in failed. Please try again.", u"通行密钥登录失败，请重试。",
                        u"通行密鑰登入失敗，請再試一次。"};
 
-// Making a passkey
+// Creating a passkey
 constexpr Text kEnrolmentCancelled{u"Passkey creation was cancelled.", u"通行密钥创建已取消。",
                                    u"通行密鑰建立已取消。"};
 constexpr Text kEnrolmentInterrupted{u"Passkey creation was interrupted. Please try again.",

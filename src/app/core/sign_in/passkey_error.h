@@ -8,7 +8,7 @@
 
 namespace quillomar::app {
 
-/// Why somebody couldn't sign in with a passkey, make one, or confirm its recovery codes.
+/// Why signing in with a passkey, creating one, or confirming its recovery codes has failed.
 struct PasskeyError {
     enum class Kind {
         // The platform
@@ -32,7 +32,7 @@ struct PasskeyError {
         AckTokenExpired,
         Rejected,
         Network,
-        // What one of them said isn't as it should be
+        // Invalid messages from the platform or the account service
         OriginMismatch,
         RpIdMismatch,
         InvalidOptions,
@@ -42,16 +42,16 @@ struct PasskeyError {
     };
     Kind kind{};
     std::string detail = {};
-    /// The passkey was made all the same, and these came with it.
+    /// Codes of a passkey that was created in spite of the error.
     std::vector<std::string> recovery_codes = {};
 };
 
-/// What the person is told who signs in with a passkey.
+/// Returns the text for an error while signing in with a passkey.
 Words passkey_sign_in_error_text(const PasskeyError& error);
-/// The same for one who makes a passkey or confirms its recovery codes.
+/// Returns the text for an error while creating a passkey or confirming its recovery codes.
 Words enrolment_error_text(const PasskeyError& error);
 
-/// The body of a good reply about passkeys.
+/// Returns the body of a successful reply about passkeys.
 std::expected<std::string, PasskeyError> read_passkey_reply(const ApiResult<base::HttpReply>& reply);
 
 namespace sign_in_text {

@@ -39,7 +39,7 @@ QFuture<bool> PasswordChange::save(QString current_password, QString new_passwor
         *account_.session(), current_password.toStdString(), new_password.toStdString());
     account_.handle_account_bridge_error(answer.error, generation);
     busy_ = false;
-    // An unsupported version has a dialog of its own.
+    // An unsupported version has its own dialog.
     if (answer.error && !account_.note_client_version_unsupported(answer.error))
         message_ = words_for(*answer.error);
     if (answer.error)

@@ -10,18 +10,18 @@ namespace quillomar::app {
 class AccountSessionManager;
 class Library;
 
-/// Gives the signed-in person's account another password, in as many attempts as it takes. It lives as long
-/// as the dialog that asks for them.
+/// Changes the password of the signed-in user's account. Lives as long as the dialog, which may need several
+/// attempts.
 class PasswordChange : public QObject {
     Q_OBJECT
  public:
     PasswordChange(Library& library, AccountSessionManager& account) : library_(library), account_(account) {}
 
     bool busy() const { return busy_; }
-    /// Why the last attempt has failed.
+    /// Returns why the last attempt has failed.
     const Words& message() const { return message_; }
 
-    /// The passwords go as they were typed. True when the account has its new password.
+    /// The passwords are used exactly as typed. Returns true if the password was changed.
     QFuture<bool> save(QString current_password, QString new_password);
 
  Q_SIGNALS:

@@ -18,7 +18,7 @@ class PasswordChangeTest : public ::testing::Test {
         library.answer_always<call::account_save_session>({});
         result(account.set_account_session({.base_url = "", .access_token = "token"}, 0));
     }
-    /// What the person reads when the account service answers so.
+    /// Returns the text that the user sees for this error of the account service.
     QString message_for(const bridge::AccountErrorInfo& error) {
         library.answer<call::account_change_password>({.error = error});
         EXPECT_FALSE(result(change.save(" old ", " new ")));
@@ -31,7 +31,7 @@ class PasswordChangeTest : public ::testing::Test {
     PasswordChange change{library, account};
 };
 
-TEST_F(PasswordChangeTest, TellsWhyItHasFailed) {
+TEST_F(PasswordChangeTest, ReportsWhyItHasFailed) {
     EXPECT_EQ(message_for({Kind::InvalidCredentials, "invalid_credentials", ""}),
               "The current password is incorrect");
     EXPECT_EQ(message_for({Kind::ServerError, "server_error", "server error 400: weak_password"}),
@@ -39,11 +39,11 @@ TEST_F(PasswordChangeTest, TellsWhyItHasFailed) {
     EXPECT_EQ(message_for({Kind::NetworkError, "network", "no route"}),
               "The account service doesn't answer. Check your network and try again.");
     EXPECT_EQ(message_for({Kind::ServerError, "client_version_unsupported", ""}), "")
-        << "the update dialog tells it";
+        << "the update dialog shows this error";
     EXPECT_EQ(library.asked<call::account_check_for_update>().size(), 1u);
 }
 
-TEST_F(PasswordChangeTest, IsDoneOnceThePasswordIsNew) {
+TEST_F(PasswordChangeTest, SendsOneChangeAtATime) {
     auto done = change.save(" old ", " new ");
     EXPECT_TRUE(change.busy());
     EXPECT_FALSE(result(change.save("another", "one")));

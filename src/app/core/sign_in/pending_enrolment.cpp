@@ -55,7 +55,7 @@ std::string written(const PendingPasskeyEnrolment& record) {
     return fmt::format(R"({{"version":2,"checksum":"{}","payload":{}}})", checksum_of(text), text);
 }
 
-/// Nothing when it is damaged.
+/// Returns std::nullopt if the record is damaged.
 std::optional<PendingPasskeyEnrolment> read_record(std::string_view text) {
     const auto json = base::parse_json(text);
     const auto* const file = json ? as<JsonValue::Object>(*json) : nullptr;
@@ -85,7 +85,7 @@ void log(fmt::format_string<Values...> format, Values&&... values) {
     log_info("passkey-setup", fmt::format(format, std::forward<Values>(values)...));
 }
 
-/// What a save leaves that was interrupted before its end.
+/// Returns the file that remains if saving is interrupted.
 fs::path temporary_file() { return pending_enrolment_file() += ".tmp"; }
 
 void move_aside(const fs::path& file) {
@@ -121,7 +121,7 @@ std::uint64_t next_enrolment_generation() {
     return std::min(highest + 1, kLastGeneration);
 }
 
-/// Some file systems keep no permissions and say nothing.
+/// Some file systems ignore permissions without reporting an error.
 Outcome<base::IoError> check_closed(const base::FileDescriptor& file) {
     struct stat status {};
     if (::fstat(file.get(), &status) != 0) return fail(base::IoError::last());
@@ -130,7 +130,8 @@ Outcome<base::IoError> check_closed(const base::FileDescriptor& file) {
                                       fmt::format("mode is {:o}, expected 600", status.st_mode & 0777)));
 }
 
-/// Writes beside the old file, under a name at which load_pending_enrolment() looks too.
+/// Writes to a temporary file next to the old one. load_pending_enrolment() also reads it, in case saving is
+/// interrupted.
 Outcome<base::IoError> store(const std::string& text) {
     const fs::path file = pending_enrolment_file(), temporary = temporary_file();
     TRY_DO(base::create_folders(base::folder_of(file)));
@@ -153,7 +154,8 @@ PendingEnrolmentState evaluate(const PendingPasskeyEnrolment& record, base::UtcT
     using Seconds = std::chrono::duration<double>;
     const Seconds age = now - record.created_at;
     const Seconds running{record.uptime_at_save ? uptime - *record.uptime_at_save : -1};
-    const bool same_run = running >= Seconds(0);  // as far as one can tell: it may have been started anew
+    // This is an estimate, because a restarted computer can have a higher uptime, too.
+    const bool same_run = running >= Seconds(0);
     const bool clock_moved_back = age < -kClockTolerance;
     const bool in_time =
         same_run ? running < kConfirmationWindow : !clock_moved_back && age < kConfirmationWindow;

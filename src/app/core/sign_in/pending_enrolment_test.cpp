@@ -30,7 +30,7 @@ struct PendingEnrolmentTest : ::testing::Test {
                 .recovery_codes = {code},
                 .created_at = kNow};
     }
-    /// The codes that a sign-in finds now, or the error.
+    /// Returns the codes that a sign-in would show now, or the error.
     static std::string found() {
         const auto loaded = load_pending_enrolment();
         if (!loaded) return loaded.error();
@@ -44,7 +44,7 @@ struct PendingEnrolmentTest : ::testing::Test {
     const fs::path corrupt = file.string() + ".corrupt";
 };
 
-TEST_F(PendingEnrolmentTest, IsKeptForItsOwnerAlone) {
+TEST_F(PendingEnrolmentTest, IsReadableOnlyByItsOwner) {
     EXPECT_EQ(found(), "nothing");
     ASSERT_TRUE(save_pending_enrolment(record()));
     EXPECT_EQ(text(file),
@@ -62,7 +62,7 @@ TEST_F(PendingEnrolmentTest, IsKeptForItsOwnerAlone) {
     EXPECT_EQ(found(), "nothing");
 }
 
-TEST_F(PendingEnrolmentTest, ADamagedOneIsMovedAside) {
+TEST_F(PendingEnrolmentTest, DamagedRecordIsMovedAside) {
     ASSERT_TRUE(save_pending_enrolment(record()));
     std::string changed = text(file);
     changed.replace(changed.find("ABCD"), 4, "XYZA");
@@ -72,7 +72,7 @@ TEST_F(PendingEnrolmentTest, ADamagedOneIsMovedAside) {
     EXPECT_EQ(found(), "nothing");
 }
 
-TEST_F(PendingEnrolmentTest, OneThatWasOnlyHalfSavedCountsWhenItIsTheNewer) {
+TEST_F(PendingEnrolmentTest, TemporaryFileIsUsedIfItIsNewer) {
     ASSERT_TRUE(save_pending_enrolment(record("first")));
     fs::copy(file, home / "first");
     ASSERT_TRUE(save_pending_enrolment(record("second")));
@@ -88,7 +88,7 @@ TEST_F(PendingEnrolmentTest, OneThatWasOnlyHalfSavedCountsWhenItIsTheNewer) {
     EXPECT_TRUE(fs::exists(temporary));
 }
 
-TEST_F(PendingEnrolmentTest, TellsWhyItCanNotBeSaved) {
+TEST_F(PendingEnrolmentTest, OldRecordIsKeptIfTheDiskIsFull) {
     ASSERT_TRUE(save_pending_enrolment(record("first")));
     {
         const quillomar::testing::FullDisk full;
@@ -107,15 +107,15 @@ TEST(PendingEnrolmentStateTest, CanBeConfirmedForElevenMinutes) {
     } cases[] = {
         {"5 minutes old", 300s, {}, 0, {.fresh = true}},
         {"12 minutes old", 720s, {}, 0, {}},
-        {"a minute from the future", -60s, {}, 0, {.fresh = true}},
-        {"3 minutes from the future", -180s, {}, 0, {.clock_moved_back = true}},
-        {"the clock was set, but the computer has run on",
+        {"saved 1 minute in the future", -60s, {}, 0, {.fresh = true}},
+        {"saved 3 minutes in the future", -180s, {}, 0, {.clock_moved_back = true}},
+        {"the clock was set back, but the uptime has increased",
          -3600s,
          100,
          400,
          {.fresh = true, .clock_moved_back = true}},
-        {"the computer was started anew", 300s, 100, 50, {.fresh = true}},
-        {"8 days of running", 300s, 100, 8 * 86400, {.stale = true}},
+        {"the computer has restarted", 300s, 100, 50, {.fresh = true}},
+        {"8 days of uptime", 300s, 100, 8 * 86400, {.stale = true}},
     };
     for (const auto& [what, age, uptime_at_save, uptime, expected] : cases) {
         const PendingPasskeyEnrolment record{.api_base_url = "x",

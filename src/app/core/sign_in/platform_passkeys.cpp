@@ -68,7 +68,7 @@ QFuture<PlatformPasskeys::Result<bridge::TotpLoginChallenge>> PlatformPasskeys::
     const auto checked = check_assertion(*assertion, *challenge);
     if (!checked) co_return fail(checked.error());
 
-    // The service gets to see what the platform wrote, byte for byte.
+    // The service receives exactly what the platform has returned, byte for byte.
     const std::string client = sign_in_.with_client({});
     const auto reply =
         co_await ask_service("login/verify", "{\"response\":" + *assertion + "," + client.substr(1), "");

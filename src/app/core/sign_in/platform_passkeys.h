@@ -10,8 +10,8 @@
 
 namespace quillomar::app {
 
-/// Passkeys that the platform keeps: signing in with one, and making the one that an account needs. A passkey
-/// stands for the password; the code is asked for all the same.
+/// Signs in with passkeys that the platform manages, and creates the passkey that an account requires. A
+/// passkey replaces only the password; the code is still required.
 class PlatformPasskeys : public QObject {
     Q_OBJECT
  public:
@@ -19,10 +19,10 @@ class PlatformPasskeys : public QObject {
                      std::unique_ptr<PasskeyChannel> channel = std::make_unique<PasskeyChannel>());
 
     QFuture<void> sign_in_with_native_passkey();
-    /// In step PasskeySetupRequired.
+    /// Call in step PasskeySetupRequired.
     QFuture<void> enrol_passkey();
 
-    /// How long the platform's prompt may stand open.
+    /// Time limit for the user to answer the platform's dialog.
     std::chrono::milliseconds prompt_limit = std::chrono::seconds(120);
 
  private:

@@ -48,7 +48,7 @@ std::expected<bridge::AccountSession, PasskeyError> read_acknowledged_session(
         .base_url = {}, .access_token = access_token, .refresh_token = refresh_token};
 }
 
-/// In seconds, with the time that the computer slept.
+/// Returns the time since the computer was started, in seconds. Includes the time that it was suspended.
 double uptime() {
     const Duration running = base::monotonic_now().time_since_epoch() + base::time_suspended();
     return std::chrono::duration<double>(running).count();

@@ -11,42 +11,42 @@ struct PasskeyError;
 
 extern const Text kRecoveryCodesShownOnce;
 
-/// The step of a sign-in that shows the recovery codes of a new passkey, once, until the person has typed one
-/// back. Whoever leaves before that finds them at the next sign-in.
+/// The step of a sign-in that shows the recovery codes of a new passkey. They are shown until the user has
+/// confirmed them by entering one. If the user leaves before that, the next sign-in shows them again.
 class RecoveryCodes : public QObject {
     Q_OBJECT
  public:
-    /// Takes up the codes that an earlier sign-in has left.
+    /// Restores codes that an earlier sign-in has left unconfirmed.
     RecoveryCodes(SignIn& sign_in, AccountSessionManager& account);
 
     const QStringList& codes() const { return codes_; }
-    /// Too late to confirm them here: the person saves them and signs in anew.
+    /// Returns true if it is too late to confirm the codes here. The user has to save them and sign in again.
     bool rescue_only() const { return rescue_only_; }
-    /// They have lain on this computer for over a week.
+    /// Returns true if the codes have been on this computer for over a week.
     bool stale() const { return stale_; }
-    /// Why they aren't kept on this computer.
+    /// Returns the reason why the codes couldn't be stored on this computer.
     const QString& not_stored() const { return not_stored_; }
-    /// The file with the codes that couldn't be deleted. Until the person has decided about it, the sign-in
-    /// waits.
+    /// Returns the path of the file with the codes if it couldn't be deleted. The sign-in continues after
+    /// delete_copy() or continue_anyway().
     const QString& cleanup_failed() const { return cleanup_failed_; }
 
-    /// Without a token they can't be confirmed.
+    /// Without a token, the codes can't be confirmed.
     void store_and_show_codes(const std::optional<std::string>& ack_token,
                               const std::vector<std::string>& codes);
 
-    /// `code` is one of them: the person has kept them, and is signed in.
+    /// Confirms the codes with one of them, and signs in.
     QFuture<void> acknowledge_recovery_codes(QString code);
-    /// Back to the password. The codes come again at the next sign-in.
+    /// Returns to the password step. The next sign-in shows the codes again.
     void finish_later();
-    /// Deletes the copy on this computer and goes on: into the account if the codes were confirmed, else back
-    /// to the password.
+    /// Deletes the stored codes. Then finishes the sign-in if the codes have been confirmed; otherwise,
+    /// returns to the password step.
     QFuture<void> delete_copy();
-    /// Goes on and leaves the copy where it is.
+    /// Like delete_copy(), but keeps the stored codes.
     QFuture<void> continue_anyway();
 
  Q_SIGNALS:
     void changed();
-    /// The code that was typed is no good: the field begins anew.
+    /// Emitted when the entered code is no longer needed or was wrong, so that its field can be cleared.
     void code_spent();
 
  private:
@@ -65,7 +65,8 @@ class RecoveryCodes : public QObject {
     bool stale_ = false;
     QString not_stored_;
     QString cleanup_failed_;
-    std::optional<bridge::AccountSession> held_back_;  // signed in, once the file's fate is decided
+    // The session to install once the stored codes have been dealt with.
+    std::optional<bridge::AccountSession> held_back_;
 };
 
 }  // namespace quillomar::app

@@ -5,8 +5,8 @@
 
 namespace quillomar::app {
 
-/// What a refusal of the account service means for a step of a sign-in: its code where that is known, else
-/// the status of the reply.
+/// Returns the meaning of an error reply for a step of the sign-in, from the error code if it is known, or
+/// else from the HTTP status.
 template <typename Kind, std::size_t kCount>
 Kind refusal_kind(const std::pair<std::string_view, Kind> (&known)[kCount], std::string_view code,
                   int status) {

@@ -176,7 +176,7 @@ QFuture<void> SignIn::apply_signed_in_session(bridge::AccountSession session) {
                                 .yes = kClose,
                                 .selectable = true};
         co_await stage_.ask(question);
-        if (!account_.session()) co_return;  // signed out since
+        if (!account_.session()) co_return;  // signed out in the meantime
     }
     stage_.show(Page::Home);
 }

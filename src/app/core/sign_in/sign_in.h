@@ -18,62 +18,62 @@ namespace bridge = client::bridge;
 
 enum class LoginStep { Password, Pending2Fa, Unbound, PasskeySetupRequired, RecoveryCodes };
 
-/// Where people use their passkeys: in the browser, or in a prompt of the platform.
+/// Where users sign in with their passkeys: in the browser, or in a dialog of the platform.
 enum class PasskeySignInMode { DesktopBrowserRelay, PlatformNative };
 inline constexpr PasskeySignInMode kPasskeySignInMode = PasskeySignInMode::DesktopBrowserRelay;
 
-/// One sign-in, step by step: the password first, then a code. It lives as long as the panel that shows it.
+/// A sign-in with its steps: first the password, and then a code. Lives as long as the panel that shows it.
 class SignIn : public QObject {
     Q_OBJECT
  public:
     SignIn(Library& library, AccountSessionManager& account, Stage& stage);
 
     LoginStep step() const { return step_; }
-    /// Something is under way: no button does anything.
+    /// Returns true while an operation is in progress. Buttons have no effect then.
     bool busy() const { return busy_; }
-    /// What went wrong, or what the person is to do now.
+    /// Returns an error, or an instruction for the user.
     const Words& message() const { return message_; }
     bool message_is_guidance() const { return message_is_guidance_; }
-    /// The secret of a new authenticator, in step Unbound.
+    /// Returns the key for a new authenticator in step Unbound.
     const std::optional<bridge::MfaSetup>& totp_setup() const { return totp_setup_; }
-    /// The account signs in with passkeys alone.
+    /// Returns true if the account accepts only passkeys.
     bool password_sign_in_disabled() const { return password_sign_in_disabled_; }
 
-    /// The password goes as it was typed.
+    /// The password is used exactly as typed.
     QFuture<void> sign_in_with_totp(QString email, QString password);
-    /// The code of steps Pending2Fa and Unbound.
+    /// Call in steps Pending2Fa and Unbound.
     QFuture<void> finish_totp_sign_in(QString code);
-    /// In step PasskeySetupRequired: the portal is where passkeys are made.
+    /// Opens the portal, where the user can create a passkey. Call in step PasskeySetupRequired.
     QFuture<void> open_portal_to_enrol();
 
-    // For the other ways to sign in
+    // For the classes that implement other ways to sign in
 
-    /// Begins an attempt: nothing else can begin before end_attempt(), and a sign-out that ends meanwhile
-    /// makes it worthless.
+    /// Starts an attempt. No other attempt can start until end_attempt(). If a sign-out finishes in the
+    /// meantime, the attempt fails.
     QFuture<void> begin_attempt();
     void end_attempt();
-    /// Tells what went wrong; without words the message goes.
+    /// Shows an error. An empty text removes the message.
     void say(Words trouble);
-    /// Tells what the person is to do.
+    /// Shows an instruction for the user.
     void guide(Words guidance);
-    /// Says that this version is too old, and has the update dialog open.
+    /// Shows that this version of the app is no longer supported, and opens the update dialog.
     void tell_client_version_unsupported();
     void enter(LoginStep step);
-    /// Asks for the code, after showing the secret of a new authenticator.
+    /// Continues with the code step. Shows the key for a new authenticator first, if the account has none.
     QFuture<void> apply_totp_challenge(bridge::TotpLoginChallenge challenge);
-    /// The tokens of a new session with its person's profile. Without one it is good too.
+    /// Adds the user's profile to a new session. The session is valid even if that fails.
     QFuture<bridge::AccountSession> with_profile(bridge::AccountSession session);
-    /// Installs the session and goes home.
+    /// Installs the session and opens the home page.
     QFuture<void> apply_signed_in_session(bridge::AccountSession session);
-    /// A request's body: these texts, and which app asks.
+    /// Returns the body of a request: these fields, and the app's version and platform.
     std::string with_client(std::map<std::string, std::string> body) const;
-    /// Good for making a passkey, and for nothing else.
+    /// Returns the token that authorizes only the creation of a passkey.
     const std::optional<std::string>& passkey_setup_token() const { return passkey_setup_token_; }
     void drop_passkey_setup_token() { passkey_setup_token_.reset(); }
 
  Q_SIGNALS:
     void changed();
-    /// The code was for nothing: the field begins anew.
+    /// Emitted when the entered code can't be used again, so that its field can be cleared.
     void code_spent();
 
  private:
@@ -96,7 +96,7 @@ class SignIn : public QObject {
     bool password_sign_in_disabled_ = false;
 };
 
-/// For the log: "ad***@example.com".
+/// Returns an email address for the log, such as "ad***@example.com".
 std::string mask_email(std::string_view email);
 
 }  // namespace quillomar::app

@@ -9,10 +9,10 @@
 #include "base/http.h"
 #include "client/bridge/account_records.h"
 
-/// The last step of a sign-in: a code is exchanged for a session.
+/// The last step of a sign-in, which exchanges a code for a session.
 namespace quillomar::app {
 
-/// Why it failed.
+/// Why exchanging the code has failed.
 struct TotpFinishError {
     enum class Kind {
         InvalidCode,
@@ -35,7 +35,7 @@ struct TotpFinishError {
 };
 Words totp_finish_error_text(const TotpFinishError& error);
 
-/// The platform asks for a passkey before anybody can sign in to this account.
+/// The account needs a passkey before the user can sign in.
 struct PasskeySetupRequired {
     std::string setup_token;
 };

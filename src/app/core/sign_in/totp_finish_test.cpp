@@ -7,7 +7,7 @@ namespace {
 
 using Kind = TotpFinishError::Kind;
 
-TEST(TotpFinishTest, TellsRepliesApart) {
+TEST(TotpFinishTest, ClassifiesErrorReplies) {
     const struct {
         std::uint16_t status;
         const char* body;
@@ -34,7 +34,7 @@ TEST(TotpFinishTest, TellsRepliesApart) {
     }
 }
 
-TEST(TotpFinishTest, GivesASessionOrAsksForAPasskey) {
+TEST(TotpFinishTest, ReturnsASessionOrRequiresAPasskey) {
     const auto session = read_totp_finish(
         base::HttpReply{.status = 200, .body = R"({"access_token":"a","refresh_token":"r"})"});
     EXPECT_EQ(std::get<client::bridge::AccountSession>(session.value()).refresh_token, "r");

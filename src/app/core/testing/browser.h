@@ -12,14 +12,15 @@
 
 namespace quillomar::app::testing {
 
-/// Stands in for the person's browser as long as it lives.
+/// Replaces the user's browser during a test.
 class Browser {
  public:
     Browser() {
         take();
         environment_.set("PATH", folder_.path().string());
     }
-    /// What starts it has ended then, and the app knows that: nothing is left for the leak checker.
+    /// Waits until the processes that have started it are gone and the app knows that. Otherwise, the leak
+    /// checker would report them.
     ~Browser() {
         wait_until([] { return ::waitid(P_ALL, 0, nullptr, WEXITED | WNOHANG | WNOWAIT) != 0; });
         settle();
@@ -27,14 +28,14 @@ class Browser {
     Browser(const Browser&) = delete;
     Browser& operator=(const Browser&) = delete;
 
-    /// The addresses so far.
+    /// Returns the addresses that have been opened so far.
     std::vector<std::string> opened() const {
         std::vector<std::string> all;
         std::ifstream list(list_);
         for (std::string line; std::getline(list, line);) all.push_back(line);
         return all;
     }
-    /// From now on it takes every address, as at first, or none.
+    /// Makes the browser accept all addresses, which is the default, or none.
     void take() { write_starter("echo \"$1\" >> " + list_.string()); }
     void refuse() { write_starter("exit 3"); }
     void uninstall() { std::filesystem::remove(starter_); }

@@ -8,11 +8,11 @@
 
 namespace quillomar::app::testing {
 
-/// A client library that answers what the test says, before or after it is asked. Calls without an answer
-/// wait; those that are answered at once give an empty answer then.
+/// A client library whose answers the test defines, before or after a call. Calls without an answer remain
+/// pending, except synchronous ones, which return an empty answer.
 class FakeLibrary : public Library {
  public:
-    /// The answer of the next such call that has none.
+    /// Answers the oldest pending call, or else the next one.
     template <typename Call>
     void answer(const typename Call::Answer& answer) {
         give(Call::kNumber, packed(answer));
@@ -20,13 +20,13 @@ class FakeLibrary : public Library {
     template <typename Call>
     requires std::is_void_v<typename Call::Answer>
     void answer() { give(Call::kNumber, {0}); }
-    /// The answer of all further calls that get no other one.
+    /// Answers all pending and future calls that have no other answer.
     template <typename Call>
     void answer_always(const typename Call::Answer& answer) {
         always_[Call::kNumber] = packed(answer);
         while (!waiting_[Call::kNumber].empty()) give(Call::kNumber, packed(answer));
     }
-    /// The next such call fails with this text.
+    /// Makes the oldest pending call, or else the next one, fail with this message.
     template <typename Call>
     void fail_call(std::string_view why) {
         Bytes bytes{1};
@@ -34,7 +34,7 @@ class FakeLibrary : public Library {
         give(Call::kNumber, std::move(bytes));
     }
 
-    /// The arguments of all such calls so far.
+    /// Returns the arguments of all calls so far.
     template <typename Call>
     std::vector<typename Call::Arguments> asked() const {
         std::vector<typename Call::Arguments> all;

@@ -7,7 +7,8 @@
 
 namespace quillomar::app::testing {
 
-/// Lets the app work until it is so, for 30 seconds at most: on a busy machine everything takes its time.
+/// Runs the event loop until the condition is true. Returns false after 30 seconds, which is long enough even
+/// for a busy machine.
 template <typename Condition>
 bool wait_until(Condition&& is_so) {
     QElapsedTimer time;
@@ -21,7 +22,7 @@ bool wait_until(Condition&& is_so) {
     return true;
 }
 
-/// Lets the app do all that it can do now.
+/// Runs the event loop until all pending events have been handled.
 inline void settle() {
     for (int round = 0; round < 5; ++round) {
         QCoreApplication::sendPostedEvents();
@@ -30,7 +31,7 @@ inline void settle() {
     }
 }
 
-/// Lets the app work until the answer is there, and gives it.
+/// Runs the event loop until the future is finished, and returns its result.
 template <typename T>
 T result(QFuture<T> future) {
     if (!wait_until([&] { return future.isFinished(); })) qFatal("No answer has come");

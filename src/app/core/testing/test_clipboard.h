@@ -5,7 +5,7 @@
 
 namespace quillomar::app::testing {
 
-/// What the app copies to and pastes from while a test runs.
+/// Replaces the system clipboard of the app during a test.
 class TestClipboard : public quillomar::testing::FakeClipboard {
  public:
     TestClipboard() { set_system_clipboard(this); }

@@ -7,7 +7,8 @@
 
 int main(int count, char** arguments) {
     testing::InitGoogleTest(&count, arguments);
-    const quillomar::testing::TemporaryFolder home;  // whoever runs the tests keeps their own settings
+    // The tests must not change the settings of the user who runs them.
+    const quillomar::testing::TemporaryFolder home;
     qputenv("HOME", home.path().c_str());
     int result = 0;
     {

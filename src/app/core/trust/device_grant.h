@@ -8,47 +8,47 @@
 #include "app/core/account/api_error.h"
 #include "base/rfc3339.h"
 
-/// Device grants: the account's permission for a device to control the account's computers. The account
-/// service keeps them; here is how to read them.
+/// Device grants, and functions that read them from replies of the account service. A grant is the account's
+/// permission for a device to control the account's computers.
 namespace quillomar::app {
 
 struct DeviceGrant {
     std::string request_id = {};
-    std::string device_pubkey = {};  ///< hexadecimal, small letters
-    std::string status = {};         ///< in the service's words, see DeviceGrantState
+    std::string device_pubkey = {};  ///< hexadecimal, lower case
+    std::string status = {};         ///< a status of the account service; see DeviceGrantState
     std::optional<std::string> device_label = {};
     std::optional<std::int64_t> grant_seq = {};
     std::optional<std::string> grant_result_code = {};  ///< why it was rejected
     std::optional<base::UtcTime> approved_at = {};
     std::optional<base::UtcTime> granted_at = {};
     std::optional<base::UtcTime> created_at = {};
-    std::optional<base::UtcTime> expires_at = {};  ///< the request, when nobody decides on it
-    std::optional<base::UtcTime> not_after = {};   ///< the permission
+    std::optional<base::UtcTime> expires_at = {};  ///< end of the request if it isn't decided
+    std::optional<base::UtcTime> not_after = {};   ///< end of the permission
     bool operator==(const DeviceGrant&) const = default;
 };
 
 enum class DeviceGrantState {
     None,
-    Pending,   ///< asked for
-    Approved,  ///< by the account, but not in force yet
+    Pending,   ///< requested
+    Approved,  ///< approved by the account, but not active yet
     Active,
     Rejected,
     Expired,
     Revoked,
     Unknown,
-    Governance,      ///< the device governs the account by an older kind of permission and has no grant
-    AnotherAccount,  ///< the device's key wasn't made for this account, which can give it no grant
+    Governance,      ///< the device governs the account with an older kind of permission, and has no grant
+    AnotherAccount,  ///< the device's key belongs to another account, so this one can't grant it anything
 };
 DeviceGrantState grant_state_of_status(std::string_view status);
-/// A grant whose time is over counts as expired.
+/// Also returns Expired if the permission has ended.
 DeviceGrantState grant_state_of(const DeviceGrant& grant, base::UtcTime now);
-/// It can be used now, and until a time that is known.
+/// Returns true if the grant is active and has a known end.
 bool is_active_now(const DeviceGrant& grant, base::UtcTime now);
 
 enum class DeviceGrantRejectReason { Owner, Signer, GovernanceController };
 DeviceGrantRejectReason grant_reject_reason(const DeviceGrant& grant);
 
-/// A permission that ends within a week, or has ended.
+/// A permission that ends within a week, or has already ended.
 enum class GrantExpiryKind { None, Expiring, Lapsed };
 struct GrantExpiry {
     GrantExpiryKind kind = GrantExpiryKind::None;
@@ -57,22 +57,23 @@ struct GrantExpiry {
 };
 GrantExpiry grant_expiry_of(const std::optional<DeviceGrant>& grant, base::UtcTime now);
 
-/// What the account service answers to "which grants are there?".
+/// The account service's list of grants.
 struct DeviceGrantList {
     std::vector<DeviceGrant> items = {};
-    std::optional<HostAccessScope> scope = {};  ///< what a governing device may reach
+    std::optional<HostAccessScope> scope = {};  ///< hosts that a governing device may access
     std::optional<bool> publisher_configured = {};
     std::optional<std::vector<std::string>> governance_controller_keys = {};
 };
-/// The one that counts for this key: in force, on its way, or else the newest.
+/// Returns the most relevant grant of this key: an active one, or else an approved, a pending or the latest
+/// one.
 std::optional<DeviceGrant> best_device_grant(const std::vector<DeviceGrant>& grants,
                                              std::string_view device_key, base::UtcTime now);
-/// Nothing when the service didn't say.
+/// Returns std::nullopt if the service hasn't reported it.
 std::optional<bool> is_governance_controller_key(const DeviceGrantList& list, std::string_view device_key);
 
 // Replies of the account service
 
-/// The answer to a request for a grant.
+/// The reply to a request for a grant.
 struct GrantRequestReply {
     DeviceGrant grant;
     bool already_authorized = false;
@@ -83,9 +84,9 @@ ApiResult<GrantRequestReply> read_grant_request_reply(const ApiResult<std::strin
 
 // Keys
 
-/// As they are compared: small letters, no white space around.
+/// Converts a key to the form in which keys are compared: lower case, without surrounding whitespace.
 std::string normal_key(std::string_view key);
-/// Whether it is a raw Ed25519 key in hexadecimal.
+/// Returns true if the text is a raw Ed25519 key in hexadecimal.
 bool is_device_key(std::string_view key);
 
 }  // namespace quillomar::app

@@ -10,7 +10,7 @@ std::unexpected<AccountApiError> invalid(std::string why) {
     return std::unexpected(AccountApiError{.error = "invalid_response", .message = std::move(why)});
 }
 
-/// A time that can't be read counts as none.
+/// Treats an unreadable time as missing.
 ApiResult<std::optional<base::UtcTime>> first_time(const Members& members,
                                                    std::initializer_list<const char*> names) {
     TRY(const auto text, first_of<std::string>(members, names));
@@ -18,7 +18,7 @@ ApiResult<std::optional<base::UtcTime>> first_time(const Members& members,
 }
 
 ApiResult<std::optional<base::UtcTime>> end_of_permission(const Members& members) {
-    constexpr std::int64_t kLastMoment = 8'640'000'000'000'000;  // 100 million days from 1970
+    constexpr std::int64_t kLastMoment = 8'640'000'000'000'000;  // 100 million days after 1970
     TRY(const auto time, first_time(members, {"not_after", "notAfter"}));
     if (time) return time;
     TRY(const auto milliseconds, first_of<std::int64_t>(members, {"not_after_ms", "notAfterMs"}));

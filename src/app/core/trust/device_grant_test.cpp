@@ -27,7 +27,7 @@ std::string best(const std::vector<DeviceGrant>& grants, const std::string& key 
     return found ? found->request_id : "none";
 }
 
-TEST(DeviceGrantTest, ThatCountsIsInForceOrOnItsWay) {
+TEST(DeviceGrantTest, ActiveOrPendingGrantIsPreferred) {
     EXPECT_EQ(best({grant("REJECTED"), grant("PENDING", {}, kNow - 1h)}), "PENDING");
     EXPECT_EQ(best({grant("PENDING"), grant("APPROVED"), grant("APPLIED", kNow + 1h)}), "APPLIED");
     EXPECT_EQ(best({grant("APPLIED", kNow - 1h, kNow - 3h), grant("REVOKED", {}, kNow - 2h)}), "REVOKED");
@@ -38,10 +38,10 @@ TEST(DeviceGrantTest, ThatCountsIsInForceOrOnItsWay) {
     EXPECT_EQ(grant_state_of(grant("applied "), kNow), State::Active);
     EXPECT_EQ(grant_state_of(grant("APPLIED", kNow), kNow), State::Expired);
     EXPECT_EQ(grant_state_of(grant("SUSPENDED"), kNow), State::Unknown);
-    EXPECT_FALSE(is_active_now(grant("APPLIED"), kNow)) << "until when?";
+    EXPECT_FALSE(is_active_now(grant("APPLIED"), kNow)) << "the expiry time is missing";
 }
 
-TEST(DeviceGrantTest, WarnsAWeekBeforeItsEnd) {
+TEST(DeviceGrantTest, WarnsOneWeekBeforeItExpires) {
     const auto kind = [](const DeviceGrant& grant) { return grant_expiry_of(grant, kNow).kind; };
     EXPECT_EQ(kind(grant("APPLIED", kNow + 7 * 24h)), GrantExpiryKind::Expiring);
     EXPECT_EQ(kind(grant("APPLIED", kNow + 7 * 24h + 1s)), GrantExpiryKind::None);
@@ -50,7 +50,7 @@ TEST(DeviceGrantTest, WarnsAWeekBeforeItsEnd) {
     EXPECT_EQ(grant_expiry_of(std::nullopt, kNow), GrantExpiry());
 }
 
-TEST(DeviceGrantTest, IsReadUnderAllItsNames) {
+TEST(DeviceGrantTest, AcceptsAllSpellingsOfTheFields) {
     const auto list = read_device_grants(R"({"items": [
         {"request_id": "r1", "id": "7", "device_pubkey": "AB", "status": "APPLIED", "approved_at": "soon",
          "not_after_ms": 1798790400000, "grant_result_code": null},
@@ -70,7 +70,7 @@ TEST(DeviceGrantTest, IsReadUnderAllItsNames) {
     EXPECT_EQ(is_governance_controller_key(DeviceGrantList(), kKey), std::nullopt);
 }
 
-TEST(DeviceGrantTest, IsNotGuessed) {
+TEST(DeviceGrantTest, RejectsMalformedLists) {
     for (const std::string body :
          {"[]", R"({"items": {}})", R"({"items": [7]})", R"({"items": [{"status": 7}]})",
           R"({"items": [{"not_after_ms": 8640000000000001}]})",
@@ -81,7 +81,7 @@ TEST(DeviceGrantTest, IsNotGuessed) {
     }
 }
 
-TEST(DeviceGrantTest, IsForADeviceWithAName) {
+TEST(DeviceGrantTest, HasAReadableDeviceLabel) {
     set_language(Language::English);
     const auto label = [](const char* host) { return grant_device_label("ABCDEF0123", QString(host)); };
     EXPECT_EQ(label("lena's  MacBook.LOCAL"), "lena's MacBook");

@@ -21,7 +21,7 @@ constexpr std::string_view kGrants = "/api/me/device-grants";
 
 constexpr Text kDevice{u"%1 device", u"%1 设备", u"%1 裝置"};
 
-/// What is sent: a record whose values are all texts.
+/// The body of a request whose values are all strings.
 using Texts = std::map<std::string, std::string>;
 
 struct Challenge {
@@ -39,7 +39,7 @@ GrantActionResult failed(std::string code, std::string message = {}) {
 GrantActionResult failed(const AccountApiError& error) { return {.error = grant_action_error_of(error)}; }
 GrantActionResult nobody_signed_in() { return failed("token_expired"); }
 
-/// What a computer is called that nobody has named.
+/// Returns true for default host names, which don't identify a computer.
 bool says_nothing(const QString& host_name) {
     const QString name = host_name.toLower();
     return name.isEmpty() || name == u"localhost" || name == u"localhost.localdomain" || name == u"unknown";
@@ -106,7 +106,7 @@ QFuture<GrantActionResult> DeviceGrants::submit_with_proof(std::string account_i
     if (generation != account_.session_generation()) co_return nobody_signed_in();
     if (proof.error) co_return failed(proof.error->code, proof.error->message);
     if (!proof.pop) co_return failed("no_controller_key");
-    // Nobody gets a signature of something that the service hasn't asked for.
+    // Don't send a signature of anything that the service hasn't requested.
     const std::string signs = challenge->signature_message.value_or("");
     if (normal_key(proof.pop->controller_pubkey_digest) != key || signs.empty() ||
         signs != proof.pop->message)

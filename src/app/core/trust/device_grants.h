@@ -13,39 +13,40 @@ namespace quillomar::app {
 
 class AccountSessionManager;
 
-/// Why a request, an approval or a rejection of a grant came to nothing.
+/// Why requesting, approving or rejecting a grant has failed.
 struct GrantActionError {
-    std::string code;  ///< the account service's, or one of ours
+    std::string code;  ///< a code of the account service, or one of the app's own
     std::string message = {};
     std::optional<std::string> reason = {};
     std::optional<HostAccessScope> scope = {};
     bool operator==(const GrantActionError&) const = default;
 
-    /// For a person who wants to know more: the code with the message.
+    /// Returns the code and the message, for the technical details.
     std::string text() const { return message.empty() ? code : code + ": " + message; }
 };
 GrantActionError grant_action_error_of(const AccountApiError& error);
 
 struct GrantActionResult {
     std::optional<DeviceGrant> grant = {};
-    std::optional<std::string> status = {};  ///< what the service says of an approval or a rejection
+    std::optional<std::string> status = {};  ///< the service's reply to an approval or a rejection
     std::optional<GrantActionError> error = {};
 };
 
 enum class GrantDecision { Approve, Reject };
 
-/// Asks the account service about device grants, for whoever is signed in. It keeps nothing.
+/// Sends requests about device grants to the account service, for the signed-in user. Stores nothing.
 class DeviceGrants : public QObject {
     Q_OBJECT
  public:
     DeviceGrants(Library& library, AccountSessionManager& account) : library_(library), account_(account) {}
 
-    /// Those of this key; without a proper key, all of the account.
+    /// Requests the grants of this key. If the key is empty or invalid, requests all grants of the account.
     QFuture<ApiResult<DeviceGrantList>> fetch_device_grants(std::string device_key);
-    /// Proves that this device has the key. What is under way already isn't asked for again.
+    /// Requests a grant, and proves that this device has the key. Returns the existing grant if one is active
+    /// or pending.
     QFuture<GrantActionResult> request_device_grant(std::string device_key, std::string device_label);
 
-    /// With the six digits that the account's authenticator shows.
+    /// `totp_code` contains the six digits that the user's authenticator shows.
     QFuture<GrantActionResult> approve_device_grant(std::string request_id, GrantDecision decision,
                                                     std::string totp_code);
 
@@ -57,8 +58,9 @@ class DeviceGrants : public QObject {
     AccountSessionManager& account_;
 };
 
-/// What the account calls a device: the computer's name, or one made of the key.
+/// Returns the name under which the account lists a device: its host name, or else one that is based on the
+/// key.
 std::string grant_device_label(std::string_view device_key, const QString& host_name);
-std::string grant_device_label(std::string_view device_key);  ///< of this computer
+std::string grant_device_label(std::string_view device_key);  ///< uses this computer's host name
 
 }  // namespace quillomar::app

@@ -13,7 +13,7 @@ const base::UtcTime kNow = *base::parse_rfc3339("2027-01-01T08:00:00Z");
 
 std::string said(const GrantActionError& error) { return grant_error_text(error).now().toStdString(); }
 
-TEST(GrantTextsTest, TellWhyItFailed) {
+TEST(GrantTextsTest, DescribeErrors) {
     set_language(Language::English);
     EXPECT_EQ(said({.code = "signer_unavailable"}),
               "The signing service is not available right now. Try again later.");
@@ -38,7 +38,7 @@ TEST(GrantTextsTest, TellWhyItFailed) {
     set_language(Language::English);
 }
 
-TEST(GrantTextsTest, TellHowAGrantStands) {
+TEST(GrantTextsTest, DescribeTheStateOfAGrant) {
     const DeviceGrant grant{.status = "APPLIED", .not_after = kNow + 24h};
     const auto view = [&](State state, const std::optional<HostAccessScope>& scope = {}) {
         return grant_status_view(state, grant, scope, false, kNow);

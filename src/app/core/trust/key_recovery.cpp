@@ -56,7 +56,7 @@ constexpr Text kNewKeySubmitted{
     u"已生成新的控制端密钥并提交授权申请，等待账号所有者或管理员批准。",
     u"已產生新的控制端金鑰並送出授權申請，等待帳號擁有者或管理員核准。"};
 
-// What became of either
+// Results
 
 constexpr Text kGrantFailed{
     u"The new key was created (the old record is backed up), but submitting the authorization request failed: %1. You can request it again in the Trust Center.",
@@ -81,7 +81,7 @@ Question result_question(const KeyRecoveryOutcome& outcome, const Text& title, c
     return {.title = title, .text = Words(paragraphs.join(u"\n\n")), .yes = kClose};
 }
 
-/// Without its full stop.
+/// Returns the text without its full stop.
 QString within_sentence(const Words& sentence) {
     const QString text = sentence.now();
     return text.endsWith(u'.') || text.endsWith(u'。') ? text.chopped(1) : text;
@@ -103,7 +103,7 @@ QFuture<KeyRecoveryOutcome> TrustCenter::run_key_recovery(KeyRecoverySteps steps
     const auto person = co_await account_.require_profile();
     if (!person || !steps.still_wanted()) {
         const Words why = person ? Words(kChangedMeanwhile) : service_error_text(person.error());
-        log_warn("trust", "controller key recovery: nothing regenerated",
+        log_warn("trust", "controller key recovery: stopped before regenerating",
                  person ? "state_changed" : person.error().text());
         co_return KeyRecoveryOutcome(Status::RegenerateFailed, std::nullopt, why.now().toStdString());
     }

@@ -23,7 +23,7 @@ bool is_about(const GrantActionError& error, std::string_view code) {
     return error.code == code || error.reason == code;
 }
 
-/// The account has approved; only the key's way into the signed snapshot is blocked.
+/// Returns true if the account has approved the grant, but the key can't be added to the signed snapshot yet.
 bool waits_for_issuance(const GrantActionError& error) {
     return is_any(error.code,
                   {"delivery_unavailable", "signer_unavailable", "service_unavailable", "http_503"});
@@ -41,7 +41,7 @@ TrustCenter::TrustCenter(Library& library, AccountSessionManager& account,
       generation_(account.session_generation()) {
     connect(&account, &AccountSessionManager::changed, this, [this] {
         if (!is_of(generation_)) return begin_anew();
-        Q_EMIT changed();  // perhaps it is known only now who is signed in
+        Q_EMIT changed();  // the user's profile may have just become known
     });
 }
 
@@ -84,7 +84,7 @@ void TrustCenter::take_key(const std::optional<bridge::ControllerKeySummary>& ke
     const std::string before = device_key();
     state_.controller_key = key;
     if (device_key() == before) return;
-    // What is known of the permission was about the other key.
+    // The known grant belongs to the previous key.
     state_.grant.reset();
     state_.governance = false;
     state_.scope.reset();
@@ -125,7 +125,7 @@ QFuture<void> TrustCenter::refresh_grants() {
     if (!is_of(generation)) co_return;
     state_.loading = false;
     if (key != device_key()) {
-        // There is a new one since.
+        // The key has changed in the meantime.
         co_await refresh_grants();
         co_return;
     }
@@ -145,7 +145,7 @@ QFuture<void> TrustCenter::refresh_grants() {
 QFuture<void> TrustCenter::generate_from_page() {
     const std::int64_t generation = generation_;
     const auto hardware = co_await hardware_.controller_hardware_status_cached();
-    // A second key would take the place of the first.
+    // A new key would replace the existing one.
     if (!hardware.available || !is_of(generation) || state_.generating || !state_.key_known ||
         state_.controller_key)
         co_return;
@@ -153,7 +153,7 @@ QFuture<void> TrustCenter::generate_from_page() {
     state_.generate_error.reset();
     Q_EMIT changed();
 
-    // A key that is made for nobody can never get a permission.
+    // A key without an account can never get a grant.
     const auto person = co_await account_.require_profile();
     if (!is_of(generation)) co_return;
     if (!person) {
@@ -206,7 +206,7 @@ QFuture<void> TrustCenter::request_grant_from_page() {
         }
     }
     Q_EMIT changed();
-    // The key is another one than this page knows.
+    // The key has been replaced since this page has read it.
     if (result.error && result.error->code == "account_mismatch") co_await refresh_trust_center();
 }
 
@@ -252,7 +252,7 @@ QFuture<void> TrustCenter::decide(GrantDecision decision, std::string totp_code)
     if (is_about(*result.error, "missing_configuration")) state_.missing_configuration = true;
     if (code == "tenant_admin_required") state_.tenant_admin_required = true;
     Q_EMIT changed();
-    // What the person did wrong changes nothing at the service.
+    // The user's own mistakes don't change anything at the service.
     if (code.find("totp") != std::string::npos || is_any(code, {"tenant_admin_required", "token_expired"}))
         co_return;
     co_await refresh_grants();

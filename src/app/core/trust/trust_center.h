@@ -14,27 +14,27 @@ namespace quillomar::app {
 class ControllerCapabilityStore;
 
 enum class ControllerKeyRecoveryStatus { Declined, Submitted, GrantFailed, RegenerateFailed };
-/// What became of the attempt to replace this device's controller key.
+/// The result of an attempt to replace this device's controller key.
 struct KeyRecoveryOutcome {
     ControllerKeyRecoveryStatus status = ControllerKeyRecoveryStatus::Declined;
-    std::optional<std::string> backup_path = {};  ///< where the old key's record is now
-    std::string detail = {};                      ///< why it failed
+    std::optional<std::string> backup_path = {};  ///< where the old key's record was moved to
+    std::string detail = {};                      ///< reason of a failure
 };
 
-/// The code of the error when it can't be told for which account a key would be.
+/// Error code for a key that can't be created because the signed-in account isn't known.
 inline constexpr const char* kNoProfile = "no_profile";
 
-/// All that is known of this device's controller key and of the account's permission for it.
+/// The state of this device's controller key, and of the account's permission for it.
 struct TrustCenterState {
-    bool key_known = false;  ///< whether there is a key has been found out
+    bool key_known = false;  ///< true once the client library has reported whether there is a key
     std::optional<bridge::ControllerKeySummary> controller_key = {};
     std::optional<DeviceGrant> grant = {};
-    bool governance = false;                    ///< the key governs the account and has no grant
-    std::optional<HostAccessScope> scope = {};  ///< what it may reach then
-    bool missing_configuration = false;         ///< the service can't issue grants
-    bool tenant_admin_required = false;         ///< the signed-in person may not approve grants
+    bool governance = false;                    ///< the key governs the account, and therefore has no grant
+    std::optional<HostAccessScope> scope = {};  ///< hosts that a governing key may access
+    bool missing_configuration = false;         ///< the service isn't able to issue grants
+    bool tenant_admin_required = false;         ///< the signed-in user may not approve grants
 
-    bool loaded = false;  ///< the last load of the grants has succeeded
+    bool loaded = false;  ///< the grants were loaded successfully last time
     bool loading = false;
     bool generating = false;
     bool requesting = false;
@@ -42,13 +42,13 @@ struct TrustCenterState {
     bool recovering = false;
 
     std::optional<GrantActionError> load_error = {};
-    std::optional<bridge::TrustBridgeErrorInfo> generate_error = {};  ///< or kNoProfile
+    std::optional<bridge::TrustBridgeErrorInfo> generate_error = {};  ///< may have the code kNoProfile
     std::optional<GrantActionError> action_error = {};
     std::optional<std::string> approval_status = {};
 };
 
-/// Makes this device a controller: gives it a key, and gets the account's permission for that. What a person
-/// has begun goes on when they leave the page; with each sign-in and sign-out all begins anew.
+/// Turns this device into a controller: creates its key, and requests the account's permission for it.
+/// Operations continue if the user leaves the page. Each sign-in and sign-out resets the state.
 class TrustCenter : public QObject {
     Q_OBJECT
  public:
@@ -57,30 +57,31 @@ class TrustCenter : public QObject {
 
     const TrustCenterState& state() const { return state_; }
     DeviceGrantState panel_grant_state() const;
-    /// The signed-in person can approve with the code of their own authenticator.
+    /// Returns true if the signed-in user can approve the grant with a code of their own authenticator.
     bool can_approve_here() const;
-    /// This key can get no permission any more, or none from this account. A new one can.
+    /// Returns true if this key can't get a permission from this account any longer, but a new key can.
     bool can_recover_revoked_key() const;
 
-    /// The page opens, or is refreshed: what went wrong last time is forgotten, and all is read again.
+    /// Clears earlier errors and reads everything again. Call it when the page is opened or refreshed.
     QFuture<void> open();
-    /// Reads which key there is, and its grants.
+    /// Reads this device's key and its grants.
     QFuture<void> refresh_trust_center();
     QFuture<void> refresh_grants();
 
     QFuture<void> generate_from_page();
     QFuture<void> request_grant_from_page();
-    /// False when the code can't be one: then nothing is done.
+    /// Returns false, without any request, if the code can't be valid.
     bool approve_from_page(GrantDecision decision, const QString& totp_code);
     QFuture<void> recover_revoked_key();
 
-    /// For a connection that failed because this device's key can't be used: offers a new key. Gives nothing
-    /// when the person doesn't want one. The failure's text is for everybody, the details are for experts.
+    /// Offers to create a new key after a connection has failed because the current one can't be used.
+    /// Returns std::nullopt if the user declines. `failure` is the message for the user, `details` are
+    /// technical.
     QFuture<std::optional<KeyRecoveryOutcome>> recover_controller_key(Words failure, QString details);
 
-    /// For the home page, after its list has loaded.
+    /// Call when the home page has loaded its list.
     QFuture<void> read_home_grant();
-    /// What the home page warns of. Nothing while the grant isn't known.
+    /// Returns what the home page has to warn about. Empty if the grant isn't known.
     GrantExpiry home_grant_expiry() const;
 
  Q_SIGNALS:
@@ -89,8 +90,8 @@ class TrustCenter : public QObject {
  private:
     struct KeyRecoverySteps {
         Question confirm;
-        Words progress;                      ///< a notice while the key is made
-        std::function<bool()> still_wanted;  ///< asked again after the person has confirmed
+        Words progress;                      ///< a notice while the key is created
+        std::function<bool()> still_wanted;  ///< checked again after the user has confirmed
     };
     QFuture<KeyRecoveryOutcome> run_key_recovery(KeyRecoverySteps steps);
     QFuture<void> decide(GrantDecision decision, std::string totp_code);
@@ -108,7 +109,7 @@ class TrustCenter : public QObject {
     Stage& stage_;
     DeviceGrants grants_;
     TrustCenterState state_;
-    std::int64_t generation_ = 0;  ///< of the session that the state belongs to
+    std::int64_t generation_ = 0;  ///< generation of the session that state_ belongs to
 };
 
 }  // namespace quillomar::app

@@ -4,8 +4,8 @@
 
 namespace quillomar::app {
 
-/// A switch shows a truth that lies elsewhere: a press only emits `wanted()`, so that a change that fails
-/// leaves it as it was. `set_on()` shows what is so. Its words are for screen readers.
+/// A switch. Pressing it only emits `wanted()`; `set_on()` shows the actual state. The switch therefore
+/// doesn't move if the change fails. `words` is its name for screen readers.
 class AppSwitch : public Pressable {
     Q_OBJECT
  public:

@@ -8,8 +8,8 @@
 
 namespace quillomar::app {
 
-/// The bar at the top of a page: its title and, at the end, what can be done. The button before the title,
-/// named NAME-back, emits `back()`.
+/// The bar at the top of a page: a back button, the title and, at the right end, the page's actions. The back
+/// button is named NAME-back and emits `back()`.
 class TopBar : public QWidget {
     Q_OBJECT
  public:
@@ -22,7 +22,7 @@ class TopBar : public QWidget {
     void paintEvent(QPaintEvent* event) override;
 };
 
-/// The bar at the left of the window: where one can go, and below a line the account.
+/// The bar at the left edge of the window: links to pages at the top and, below a line, the account.
 class SideRail : public QWidget {
     Q_OBJECT
  public:

@@ -6,8 +6,7 @@
 
 namespace quillomar::app {
 
-/// A box with a tick or without one, and its words beside it. Like a switch it only emits `wanted()`;
-/// `set_on()` shows what came of it.
+/// A check box with its label. Pressing it only emits `wanted()`; `set_on()` shows the actual state.
 class CheckBox : public Pressable {
     Q_OBJECT
  public:
@@ -25,7 +24,7 @@ class CheckBox : public Pressable {
     void paintEvent(QPaintEvent* event) override;
 };
 
-/// The box alone, for rows that are ticked as a whole.
+/// The box without a label, for rows that are selected as a whole.
 inline constexpr double kTickBox = 14;
 void draw_tick_box(QPainter& painter, QPointF corner, bool on);
 

@@ -7,7 +7,7 @@
 #include "app/core/common/words.h"
 #include "app/ui/look/palette.h"
 
-/// What pages put their controls into.
+/// Containers for the controls of a page.
 namespace quillomar::app {
 
 /// A rounded box on the page: `new Card(column({title, 12, field}), 20)`.
@@ -27,7 +27,7 @@ class GroupedSection : public QWidget {
  public:
     explicit GroupedSection(Words header = {}, const std::vector<QWidget*>& rows = {});
 
-    /// In place of those before, which are deleted.
+    /// Replaces the rows and deletes the previous ones.
     void set_rows(const std::vector<QWidget*>& rows);
 
  private:
@@ -35,7 +35,7 @@ class GroupedSection : public QWidget {
     Rows* const rows_;
 };
 
-/// A line as wide as its column.
+/// A thin line between parts of a page.
 class Divider : public QWidget {
     Q_OBJECT
  public:

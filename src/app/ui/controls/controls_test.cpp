@@ -20,7 +20,7 @@ namespace {
 
 constexpr Text kConnect{u"Connect", u"连接", u"連線"};
 
-TEST(MacButtonTest, CannotBePressedWhileItIsBusy) {
+TEST(MacButtonTest, IgnoresClicksWhileItIsBusy) {
     auto* const button = new MacButton("button", kConnect);
     TestControls page({button});
     QSignalSpy clicks(button, &MacButton::clicked);
@@ -34,21 +34,22 @@ TEST(MacButtonTest, CannotBePressedWhileItIsBusy) {
 
     button->set_ready(false);
     button->set_busy(false);
-    EXPECT_FALSE(button->isEnabled()) << "it wasn't ready before it was busy either";
+    EXPECT_FALSE(button->isEnabled()) << "the button was disabled while it was busy";
 }
 
-TEST(MacButtonTest, TheFocusWaitsForABusyButton) {
+TEST(MacButtonTest, GetsTheFocusBackAfterBeingBusy) {
     auto* const button = new MacButton("button", kConnect);
     TestControls page({button, new MacButton("next", kConnect)});
     button->setFocus();
     button->set_busy(true);
     page.settle();
-    EXPECT_FALSE(page.findChild<QWidget*>("next")->hasFocus()) << "or the next Return would press that";
+    EXPECT_FALSE(page.findChild<QWidget*>("next")->hasFocus())
+        << "otherwise the Return key would press the next button";
     button->set_busy(false);
     EXPECT_TRUE(button->hasFocus());
 }
 
-TEST(MacButtonTest, SpeaksTheLanguageOfTheMoment) {
+TEST(MacButtonTest, FollowsALanguageChange) {
     auto* const button = new MacButton("button", kConnect);
     TestControls page({button});
     set_language(Language::TraditionalChinese);
@@ -57,7 +58,7 @@ TEST(MacButtonTest, SpeaksTheLanguageOfTheMoment) {
     EXPECT_EQ(button->text(), "連線");
 }
 
-TEST(MacButtonTest, IsPressedByKeysAndGlowsOnlyForThem) {
+TEST(MacButtonTest, ShowsAFocusRingOnlyForTheKeyboard) {
     auto* const button = new MacButton("button", kConnect);
     TestControls page({button});
     QSignalSpy clicks(button, &MacButton::clicked);
@@ -65,7 +66,7 @@ TEST(MacButtonTest, IsPressedByKeysAndGlowsOnlyForThem) {
     page.click("button");
     EXPECT_EQ(page.children().size(), children);
     page.press(Qt::Key_Tab);
-    EXPECT_EQ(page.children().size(), children + 1) << "the glow lies beside the button";
+    EXPECT_EQ(page.children().size(), children + 1) << "the focus ring is a separate widget";
     page.press(Qt::Key_Return);
     page.press(Qt::Key_Space);
     EXPECT_EQ(clicks.size(), 3);
@@ -74,7 +75,7 @@ TEST(MacButtonTest, IsPressedByKeysAndGlowsOnlyForThem) {
     EXPECT_EQ(page.children().size(), children);
 }
 
-TEST(AppSwitchTest, OnlyAsks) {
+TEST(AppSwitchTest, RequestsAChangeInsteadOfMakingIt) {
     auto* const control = new AppSwitch("switch", kConnect);
     TestControls page({control});
     QSignalSpy wanted(control, &AppSwitch::wanted);
@@ -88,7 +89,7 @@ TEST(AppSwitchTest, OnlyAsks) {
     EXPECT_TRUE(control->on());
 }
 
-TEST(SegmentedControlTest, IsChosenFromByPointerAndArrows) {
+TEST(SegmentedControlTest, WorksWithPointerAndArrowKeys) {
     auto* const control = new SegmentedControl(
         "tabs", Text(u"Devices"), {{10, Text(u"All")}, {20, Text(u"Mine")}, {30, Text(u"Favourites")}});
     TestControls page({control});
@@ -97,22 +98,22 @@ TEST(SegmentedControlTest, IsChosenFromByPointerAndArrows) {
                      [&](const QVariant& value) { chosen.push_back(value.value<int>()); });
     control->setFocus();
     page.press(Qt::Key_Right);
-    EXPECT_TRUE(chosen.empty()) << "no option is the current one";
+    EXPECT_TRUE(chosen.empty()) << "no option is selected";
 
     control->set_current(20);
     page.press(Qt::Key_Right);
     page.press(Qt::Key_Left);
     page.click("tabs-1");
-    EXPECT_EQ(chosen, (std::vector{30, 10, 20})) << "also the one that is chosen already";
+    EXPECT_EQ(chosen, (std::vector{30, 10, 20})) << "a click on the selected option is reported, too";
 
     control->set_current(30);
     page.press(Qt::Key_Right);
     control->set_current(10);
     page.press(Qt::Key_Left);
-    EXPECT_EQ(chosen.size(), 3) << "there is nothing beyond the ends";
+    EXPECT_EQ(chosen.size(), 3) << "the arrow keys stop at the first and last option";
 }
 
-TEST(SidewaysTest, LeadsToWhatLiesBeyondTheEdge) {
+TEST(SidewaysTest, ScrollsToControlsBeyondTheEdge) {
     std::vector<Item> buttons;
     for (const char* const name : {"one", "two", "three"}) buttons.push_back(new MacButton(name, kConnect));
     TestControls page({new Sideways(box(row(buttons)))}, {200, 200});
@@ -145,7 +146,7 @@ TEST(MacTextFieldTest, HasAMenuToCopyAndPaste) {
     choose("menu-1");  // Copy
     EXPECT_EQ(copied_text(), "384");
     field->setCursorPosition(7);
-    choose("menu-0");  // nothing is selected, so Paste comes first
+    choose("menu-0");  // Paste is the first entry, because nothing is selected
     EXPECT_EQ(field->text(), "384 192384");
 
     QTest::keySequence(field, QKeySequence::SelectAll);
@@ -170,7 +171,7 @@ TEST(SelectableTextTest, IsCopiedByShortcutAndByMenu) {
     EXPECT_EQ(copied_text(), "one\ntwo");
 }
 
-TEST(PasswordFieldTest, ShowsTheTextWhenItsEyeIsPressed) {
+TEST(PasswordFieldTest, EyeButtonShowsThePassword) {
     auto* const field = new PasswordField("password");
     TestControls page({field});
     EXPECT_EQ(field->echoMode(), QLineEdit::Password);
@@ -180,7 +181,7 @@ TEST(PasswordFieldTest, ShowsTheTextWhenItsEyeIsPressed) {
     EXPECT_EQ(field->echoMode(), QLineEdit::Password);
 }
 
-TEST(PasswordFieldTest, TabGoesToTheNextPasswordBeforeTheEyes) {
+TEST(PasswordFieldTest, TabReachesTheNextFieldBeforeTheEyeButtons) {
     auto *const first = new PasswordField("first"), *const second = new PasswordField("second");
     TestControls page({first, second, new MacButton("save", kConnect)});
     tab_past_eyes({first, second});
@@ -193,7 +194,7 @@ TEST(PasswordFieldTest, TabGoesToTheNextPasswordBeforeTheEyes) {
     EXPECT_EQ(way, QStringList({"second", "first-eye", "second-eye", "save"}));
 }
 
-TEST(SixDigitsTest, AreTakenAsTheyArePasted) {
+TEST(SixDigitsTest, AcceptPastedCodesInAnyFormat) {
     auto* const field = new MacTextField("code");
     take_six_digits(field);
     TestControls page({field});
@@ -205,7 +206,7 @@ TEST(SixDigitsTest, AreTakenAsTheyArePasted) {
     }
 }
 
-TEST(FormFieldFrameTest, ShowsWhatIsWrong) {
+TEST(FormFieldFrameTest, ShowsTheError) {
     auto* const field = new MacTextField("name");
     field->set_error(Text(u"This name is taken"));
     auto* const frame = new FormFieldFrame(field, Text(u"Name"));
@@ -217,7 +218,7 @@ TEST(FormFieldFrameTest, ShowsWhatIsWrong) {
     EXPECT_LT(frame->height(), with_error);
 }
 
-TEST(CopyableValueRowTest, CopiesAndSaysSoForAWhile) {
+TEST(CopyableValueRowTest, CopiesAndConfirmsItBriefly) {
     TestControls page({new CopyableValueRow("key", Text(u"Key"), "9c1b20fe")});
     auto* const button = page.findChild<CopyIconButton*>("key-copy");
     page.click("key-copy");
@@ -228,7 +229,7 @@ TEST(CopyableValueRowTest, CopiesAndSaysSoForAWhile) {
     EXPECT_EQ(button->text(), "Copy");
 }
 
-TEST(MacListRowTest, IsPressedOnlyIfItDoesSomething) {
+TEST(MacListRowTest, IsClickableOnlyIfItHasAnAction) {
     auto* const quiet = new MacListRow("quiet", kConnect);
     auto* const row = new MacListRow("row", kConnect, nullptr, nullptr, MacListRow::Does::Press);
     TestControls page({new GroupedSection(Text(u"Account"), {quiet, row})});
@@ -240,7 +241,7 @@ TEST(MacListRowTest, IsPressedOnlyIfItDoesSomething) {
     EXPECT_EQ(clicks.size(), 1);
 }
 
-TEST(TipTest, DoesntStayWhereItsControlWas) {
+TEST(TipTest, ClosesWhenItsControlMoves) {
     auto* const button = new MacButton("button", kConnect);
     TestControls page({button});
     set_tip(button);

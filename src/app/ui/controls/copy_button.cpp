@@ -47,7 +47,7 @@ CopyableValueRow::CopyableValueRow(const char* name, Words label, const QString&
     : value_(new MacTextField(name, {}, kMono)) {
     value_->setReadOnly(true);
     value_->set_label(std::move(label));
-    value_->setTextMargins(-2, 0, 0, 0);  // a QLineEdit keeps two pixels of its own
+    value_->setTextMargins(-2, 0, 0, 0);  // compensates for the two pixels that QLineEdit adds
     auto* const button = new CopyIconButton("");
     button->setObjectName(QString("%1-copy").arg(name));
     connect(button, &QAbstractButton::clicked, this, [this, button] { button->copy(value_->text()); });

@@ -9,7 +9,7 @@ namespace quillomar::app {
 
 class MacTextField;
 
-/// Copies something when it is pressed, and shows for a moment that it has:
+/// A button that copies something, and then briefly shows that it has been copied:
 ///
 ///     connect(copy, &CopyIconButton::clicked, this, [=] { copy->copy(id); });
 class CopyIconButton : public Pressable {
@@ -17,7 +17,7 @@ class CopyIconButton : public Pressable {
  public:
     explicit CopyIconButton(const char* name, Ink ink = &AppPalette::label_secondary);
 
-    /// Puts the text on the clipboard.
+    /// Copies the text to the clipboard.
     void copy(const QString& text);
 
     QSize sizeHint() const override { return {28, 28}; }
@@ -32,11 +32,11 @@ class CopyIconButton : public Pressable {
     QTimer copied_;
 };
 
-/// A value such as an id or a key, with a button, named NAME-copy, that copies it.
+/// Shows a value such as an id or a key, and a button named NAME-copy that copies it.
 class CopyableValueRow : public QWidget {
     Q_OBJECT
  public:
-    /// `label` is what a screen reader calls the value.
+    /// `label` is the value's name for screen readers.
     CopyableValueRow(const char* name, Words label, const QString& value = {});
 
     void set_value(const QString& value);

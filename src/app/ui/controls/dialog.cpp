@@ -38,7 +38,7 @@ class DialogLayer : public Layer {
         if (dialog_.content) add(*all, {12, stretched(new ScrollArea(dialog_.content))});
         add(*all, {20, buttons_});
         open(all);
-        // A screen reader tells the title, then what is written below.
+        // Screen readers read out the title, then the texts below it.
         QStringList texts;
         for (const QLabel* const label : panel()->findChildren<QLabel*>()) texts += label->text();
         setAccessibleDescription(texts.mid(1).join(u' '));
@@ -46,7 +46,7 @@ class DialogLayer : public Layer {
 
  protected:
     QRect panel_place(QSize window) const override {
-        // Wider than usual only where a button's words would be cut.
+        // Wider than usual only if a button's label would be cut off otherwise.
         const int wanted = std::max(kWidest, buttons_->sizeHint().width() + 2 * kPadding);
         const int width = std::min(wanted, window.width() - 2 * kWindowEdge);
         const int height = std::min(panel()->heightForWidth(width), window.height() - 2 * kWindowEdge);
@@ -70,7 +70,7 @@ class DialogLayer : public Layer {
 
     bool eventFilter(QObject* watched, QEvent* event) override {
         if (watched != window() && event->type() == QEvent::KeyPress) {
-            // Only a click or the space bar confirms what can't be taken back.
+            // An action that can't be undone is confirmed only by a click or the space bar.
             const int key = static_cast<QKeyEvent*>(event)->key();
             return key == Qt::Key_Return || key == Qt::Key_Enter;
         }

@@ -10,29 +10,31 @@ namespace quillomar::app {
 
 struct DialogAction {
     Words label = {};
-    /// Closes the dialog by `close_layer(content, value)`, or leaves it open. Without a handler the primary
-    /// action closes it with true and the secondary one with false.
+    /// Called when the button is pressed. It can close the dialog with `close_layer(content, value)` or leave
+    /// it open. If empty, the primary action closes the dialog with true, and the secondary one with false.
     std::function<void()> run = {};
     bool destructive = false;
 };
 
-/// A dialog with a content of its own. For a plain question there is Stage::ask().
+/// A dialog with custom content. For simple questions, use Stage::ask().
 struct AppDialog {
     Words title = {};
-    QWidget* content = nullptr;  ///< belongs to the dialog from now on
+    QWidget* content = nullptr;  ///< owned by the dialog once it is open
     DialogAction primary = {};
     std::optional<DialogAction> secondary = {};
-    bool enter_activates_primary = true;  ///< false for what can't be taken back
-    /// By a click beside the dialog and by Escape. A secondary action that only closes it has Escape anyway.
+    bool enter_activates_primary = true;  ///< false for actions that can't be undone
+    /// If false, neither Escape nor a click next to the dialog closes it. Escape still triggers a secondary
+    /// action without `run`.
     bool dismissible = true;
 };
 
-/// Opens it over the whole window. Its buttons are named dialog-primary and dialog-secondary. The future has
-/// the value that it is closed with, an invalid one, thus false, when it is dismissed.
+/// Opens the dialog over the whole window. Its buttons are named dialog-primary and dialog-secondary. Returns
+/// the value that the dialog is closed with. If the user dismisses it, the value is invalid and converts to
+/// false.
 QFuture<QVariant> show_app_dialog(QWidget* context, AppDialog dialog);
 
-/// While what the primary action has begun is under way, its button turns a wheel. `inside` is what the
-/// dialog shows.
+/// Shows a spinner on the primary button while the operation that it has started is in progress. `inside` is
+/// any widget in the dialog.
 void set_dialog_busy(QWidget* inside, bool busy);
 
 }  // namespace quillomar::app

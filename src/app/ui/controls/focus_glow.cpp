@@ -39,7 +39,7 @@ bool FocusGlow::eventFilter(QObject* watched, QEvent* event) {
         case QEvent::Hide:
             if (!glow_) break;
             glow_->hide();
-            glow_->deleteLater();  // a parent that hides its children still counts on it
+            glow_->deleteLater();  // not now, because a parent that hides its children may still use it
             glow_ = nullptr;
             break;
         case QEvent::Move:
@@ -60,7 +60,7 @@ void FocusGlow::take_focus(Qt::FocusReason reason) {
     place();
 }
 
-/// Nobody is led to what can't be seen.
+/// Makes the control visible if it is in a part of the page that has been scrolled away.
 void FocusGlow::scroll_to_control() {
     for (QWidget* parent = control_->parentWidget(); parent; parent = parent->parentWidget())
         if (auto* const area = qobject_cast<QScrollArea*>(parent)) area->ensureWidgetVisible(control_);
@@ -68,7 +68,8 @@ void FocusGlow::scroll_to_control() {
 
 void FocusGlow::place() {
     if (!glow_) return;
-    // Beside the control, or beside what holds it where that is too narrow for the glow.
+    // The glow is placed next to the control. If the control's parent is too small for it, it is placed next
+    // to that parent, and so on.
     QWidget* neighbour = control_;
     QWidget* parent = control_->parentWidget();
     const auto light = [&] {
@@ -76,7 +77,7 @@ void FocusGlow::place() {
             .adjusted(-spread_, -spread_, spread_, spread_);
     };
     while (!parent->isWindow() && !parent->rect().contains(light())) {
-        parent->installEventFilter(this);  // the control moves with it
+        parent->installEventFilter(this);  // the control moves together with its parents
         neighbour = parent;
         parent = parent->parentWidget();
     }

@@ -5,9 +5,9 @@
 
 namespace quillomar::app {
 
-/// The light around a control that has the focus, and that it can be seen when the keyboard has led there. No
-/// widget can paint outside itself, so the light is a sibling that lies under the control and lives only as
-/// long as the focus.
+/// Draws a glow around a control that has the focus, and scrolls to the control if the focus was moved by the
+/// keyboard. A widget can't paint outside its bounds. The glow is therefore a separate widget below the
+/// control, which exists only while the control has the focus.
 class FocusGlow : public QObject {
     Q_OBJECT
  public:

@@ -12,7 +12,7 @@
 namespace quillomar::app {
 namespace {
 
-/// The dialog is the toolkit's own, and so are its texts.
+/// Loads Qt's translations, because the dialog is part of Qt.
 void translate_toolkit() {
     static QTranslator translator;
     const QString folder = QLibraryInfo::path(QLibraryInfo::TranslationsPath);
@@ -36,7 +36,7 @@ QFuture<QString> select_directory(QWidget* above, const Words& purpose, const QS
         promise->addResult(result == QDialog::Accepted ? dialog->selectedFiles().value(0) : QString());
         promise->finish();
     });
-    QObject::connect(above, &QObject::destroyed, dialog, &QDialog::reject);  // nobody needs the folder then
+    QObject::connect(above, &QObject::destroyed, dialog, &QDialog::reject);  // the result is no longer needed
     dialog->open();
     return promise->future();
 }

@@ -7,8 +7,8 @@
 
 namespace quillomar::app {
 
-/// Lets somebody choose a folder of this computer, or make one. `purpose` says what for. Gives its path;
-/// nothing when they don't.
+/// Lets the user select or create a folder on this computer. `purpose` is the dialog's title. Returns the
+/// folder's path, or an empty string if the user cancels.
 QFuture<QString> select_directory(QWidget* above, const Words& purpose, const QString& start = {});
 
 }  // namespace quillomar::app

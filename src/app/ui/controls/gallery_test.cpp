@@ -85,7 +85,7 @@ QLayout* states() {
          new PanelStateView("window-stack", Text(u"No open sessions"), Text(u"Connect to a device."))});
 }
 
-/// The page at the resolution of a screen with so many pixels per point.
+/// Renders the page like a screen with `ratio` pixels per point.
 QImage picture(QWidget& page, int ratio) {
     QImage image(page.size() * ratio, QImage::Format_RGB32);
     image.setDevicePixelRatio(ratio);
@@ -112,7 +112,7 @@ TEST(GalleryTest, EverythingFollowsTheTheme) {
             image.save(QString("%1/controls-%2-%3x.png").arg(folder, dark ? "dark" : "light").arg(ratio));
         }
     }
-    // Qt keeps the colours of what is typed.
+    // A text field stores its colours, so they must be updated with the theme.
     const auto* const field = page.findChild<MacTextField*>("gallery-name");
     EXPECT_EQ(field->palette().color(QPalette::Text), app_palette().label_primary);
     EXPECT_EQ(picture(page, 1).pixelColor(2, 2), QColor(0x28, 0x28, 0x29));

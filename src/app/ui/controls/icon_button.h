@@ -4,7 +4,7 @@
 
 namespace quillomar::app {
 
-/// An icon that can be pressed. Its words are what a screen reader says, and its tip.
+/// An icon that can be pressed. `words` is its tooltip and its name for screen readers.
 class IconButton : public Pressable {
     Q_OBJECT
  public:
@@ -22,7 +22,7 @@ class IconButton : public Pressable {
     const bool destructive_;
 };
 
-/// An icon that is on or off. A press only emits `wanted()`; `set_on()` shows what came of it.
+/// An icon that is on or off. Pressing it only emits `wanted()`; `set_on()` shows the actual state.
 class IconToggleButton : public Pressable {
     Q_OBJECT
  public:

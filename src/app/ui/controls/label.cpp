@@ -11,7 +11,7 @@ namespace quillomar::app {
 Label::Label(const char* name, Words words, const Type& type, Ink ink) : type_(type), ink_(ink) {
     setObjectName(name);
     setTextFormat(Qt::PlainText);
-    setWordWrap(true);  // or QLabel takes the height for its width out of the size policy again
+    setWordWrap(true);  // otherwise QLabel clears the size policy's height-for-width flag
     setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Minimum);
     say(std::move(words));
 }

@@ -8,8 +8,8 @@
 
 namespace quillomar::app {
 
-/// A text. It breaks into as many lines as it needs, unless `set_lines()` says otherwise, and takes no room
-/// while it has nothing to say.
+/// A text. It is wrapped into as many lines as necessary, unless `set_lines()` limits them. An empty label
+/// takes up no space.
 class Label : public QLabel {
     Q_OBJECT
  public:
@@ -20,7 +20,7 @@ class Label : public QLabel {
 
     void say(Words words);
     void set_ink(Ink ink);
-    /// At most so many, the last one cut with an ellipsis.
+    /// Limits the number of lines. If the text is longer, the last line ends with an ellipsis.
     void set_lines(int lines);
 
     QSize sizeHint() const override;

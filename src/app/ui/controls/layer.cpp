@@ -8,7 +8,7 @@
 
 namespace quillomar::app {
 
-/// Draws the panel's content as far as it has appeared.
+/// Fades and scales the panel's content while the layer opens or closes.
 class Layer::Appearing : public QGraphicsEffect {
  public:
     explicit Appearing(const Layer* layer) : layer_(layer) {}
@@ -42,7 +42,7 @@ Layer::Layer(QWidget* context, const Glass& glass, int milliseconds, double smal
     closed_.start();
     setFocusPolicy(Qt::ClickFocus);
     window()->installEventFilter(this);
-    connect(context, &QObject::destroyed, this, &QObject::deleteLater);  // nobody is left to hear the answer
+    connect(context, &QObject::destroyed, this, &QObject::deleteLater);  // the result is no longer needed
     connect(&shown_, &QAbstractAnimation::finished, this, [this] {
         panel_->setGraphicsEffect(nullptr);
         if (closing_) deleteLater();
@@ -91,8 +91,8 @@ void Layer::place() {
 }
 
 bool Layer::event(QEvent* event) {
-    if (event->type() == QEvent::LayoutRequest) place();         // the content has grown or shrunk
-    if (event->type() == QEvent::PaletteChange) backdrop_ = {};  // it shows the window in the other theme
+    if (event->type() == QEvent::LayoutRequest) place();         // the content's size has changed
+    if (event->type() == QEvent::PaletteChange) backdrop_ = {};  // it shows the window in the previous theme
     return QWidget::event(event);
 }
 
@@ -140,7 +140,7 @@ void Layer::keyPressEvent(QKeyEvent* event) {
     if (event->key() == Qt::Key_Escape) dismiss();
     if (event->key() == Qt::Key_Up || event->key() == Qt::Key_Down)
         focusNextPrevChild(event->key() == Qt::Key_Down);
-    event->accept();  // nothing reaches what lies below
+    event->accept();  // widgets below the layer must not receive the key
 }
 
 bool Layer::focusNextPrevChild(bool next) {

@@ -11,7 +11,7 @@
 
 namespace quillomar::app {
 
-/// A panel that lets a little of the blurred page through.
+/// The look of a translucent panel, with the blurred page behind it.
 struct Glass {
     double radius;
     Shadow shadow;
@@ -20,21 +20,23 @@ struct Glass {
     double softness;  ///< sigma of the blur
 };
 
-/// What lies above the page, such as a dialog or a popover: a panel on a child that covers the window. It
-/// works without a window manager and keeps the focus inside. It is made anew each time and goes when it is
-/// closed, or with the page or control that has opened it.
+/// Base class for everything that opens above the page, such as dialogs and popovers: a panel on a child
+/// widget that covers the window. Works without a window manager and keeps the focus inside. A layer is
+/// created each time it opens. It is deleted after it has been closed, or together with the page or control
+/// that has opened it.
 class Layer : public QWidget {
     Q_OBJECT
  public:
-    /// Has the value that the layer is closed with, an invalid one when it is dismissed.
+    /// Returns the value that the layer is closed with. The value is invalid if the user dismisses the layer.
     QFuture<QVariant> closed() { return closed_.future(); }
     void close_with(const QVariant& value = {});
 
  protected:
-    /// It grows from `smallest` to its size while it appears.
+    /// The opening animation takes this many milliseconds. The panel grows from the scale `smallest` to its
+    /// full size.
     Layer(QWidget* context, const Glass& glass, int milliseconds, double smallest = 1);
 
-    /// Shows the panel, with its content, and gives it the focus.
+    /// Shows the panel with its content. Moves the focus to the first text field, if there is one.
     void open(QLayout* content);
     virtual QRect panel_place(QSize window) const = 0;
     virtual void paint_panel(QPainter& painter, const QRectF& panel);
@@ -65,11 +67,11 @@ class Layer : public QWidget {
     bool closing_ = false;
 };
 
-/// When the control that has the focus is being hidden or disabled, the focus waits beside it. Qt would lead
-/// it to the next one, as if somebody had pressed Tab.
+/// If the control with the focus has been hidden or disabled, moves the focus to its closest usable parent
+/// and returns true. Qt would move it to the next control instead, as if the user had pressed Tab.
 bool keep_focus_beside_unusable();
 
-/// Closes the dialog or popover that a widget lies in.
+/// Closes the dialog or popover that contains the widget.
 void close_layer(QWidget* inside, const QVariant& value = {});
 
 }  // namespace quillomar::app

@@ -14,9 +14,9 @@ namespace {
 constexpr Text kYes{u"Sign out"};
 constexpr Text kNo{u"Cancel"};
 
-TEST(PopoverTest, StandsWhereThereIsRoom) {
+TEST(PopoverTest, OpensWhereThereIsEnoughSpace) {
     constexpr QSize kWindow(1000, 700);
-    // 180 pixels below the gap aren't enough, 181 are.
+    // A popover needs 181 pixels below the gap.
     EXPECT_FALSE(popover_place(kWindow, {400, 490, 100, 22}, 200).below);
     EXPECT_TRUE(popover_place(kWindow, {400, 489, 100, 22}, 200).below);
 
@@ -45,8 +45,8 @@ class PopoverMenuTest : public ::testing::Test {
     std::vector<int> chosen_;
 };
 
-TEST_F(PopoverMenuTest, TellsAChoiceThatChangesSomething) {
-    EXPECT_EQ(button_->text(), "") << "no option is the current one";
+TEST_F(PopoverMenuTest, ReportsOnlyAChangedChoice) {
+    EXPECT_EQ(button_->text(), "") << "no option is selected";
     button_->set_current(10);
     EXPECT_EQ(button_->text(), "English");
     page_.click("language");
@@ -55,11 +55,11 @@ TEST_F(PopoverMenuTest, TellsAChoiceThatChangesSomething) {
     page_.click("language");
     page_.click("menu-1");
     EXPECT_EQ(chosen_, std::vector{20});
-    EXPECT_EQ(button_->text(), "English") << "until somebody says that it is so";
+    EXPECT_EQ(button_->text(), "English") << "the button changes only with set_current()";
     EXPECT_FALSE(page_.findChild<QWidget*>("popover"));
 }
 
-TEST_F(PopoverMenuTest, WorksByKeysAndGivesTheFocusBack) {
+TEST_F(PopoverMenuTest, WorksWithTheKeyboardAndRestoresTheFocus) {
     button_->setFocus();
     page_.press(Qt::Key_Space);
     page_.press(Qt::Key_Down);
@@ -73,7 +73,7 @@ TEST_F(PopoverMenuTest, WorksByKeysAndGivesTheFocusBack) {
     EXPECT_EQ(chosen_.size(), 1);
 }
 
-TEST_F(PopoverMenuTest, AClickBesideItClosesIt) {
+TEST_F(PopoverMenuTest, ClosesOnAClickOutside) {
     page_.click("language");
     ASSERT_TRUE(page_.findChild<QWidget*>("popover"));
     QTest::mouseClick(page_.findChild<QWidget*>("popover"), Qt::LeftButton, {}, {900, 600});
@@ -99,7 +99,7 @@ class DialogTest : public ::testing::Test {
     TestControls page_{{new MacButton("below", kYes)}};
 };
 
-TEST_F(DialogTest, AnswersByItsButtons) {
+TEST_F(DialogTest, ReturnsWhichButtonWasClicked) {
     auto answer = show({.secondary = DialogAction{.label = kNo}});
     page_.click("dialog-primary");
     EXPECT_EQ(result(answer), true);
@@ -109,7 +109,7 @@ TEST_F(DialogTest, AnswersByItsButtons) {
     EXPECT_FALSE(page_.findChild<QWidget*>("dialog"));
 }
 
-TEST_F(DialogTest, ReturnConfirmsOnlyWhatCanBeTakenBack) {
+TEST_F(DialogTest, ReturnKeyDoesntConfirmDangerousActions) {
     auto answer = show({});
     page_.press(Qt::Key_Return);
     EXPECT_EQ(result(answer), true);
@@ -125,7 +125,7 @@ TEST_F(DialogTest, ReturnConfirmsOnlyWhatCanBeTakenBack) {
     EXPECT_EQ(result(answer), false);
 }
 
-TEST_F(DialogTest, IsDismissedOnlyIfItMayBe) {
+TEST_F(DialogTest, ClosesWithoutAnAnswerOnlyIfDismissible) {
     auto answer = show({});
     EXPECT_FALSE(page_.findChild<QWidget*>("dialog-secondary"));
     page_.press(Qt::Key_Escape);
@@ -141,7 +141,7 @@ TEST_F(DialogTest, IsDismissedOnlyIfItMayBe) {
     EXPECT_FALSE(answer.isFinished());
 }
 
-TEST_F(DialogTest, EscapeGivesUpWhatAClickBesideItDoesnt) {
+TEST_F(DialogTest, EscapeCancelsWhereAClickOutsideDoesnt) {
     const auto answer = show({.secondary = DialogAction{.label = kNo}, .dismissible = false});
     click_beside();
     EXPECT_FALSE(answer.isFinished());
@@ -153,7 +153,7 @@ TEST_F(DialogTest, EscapeGivesUpWhatAClickBesideItDoesnt) {
     EXPECT_FALSE(other.isFinished());
 }
 
-TEST_F(DialogTest, GoesWithThePageThatHasOpenedIt) {
+TEST_F(DialogTest, ClosesWithThePageThatHasOpenedIt) {
     auto* const opener = new QWidget(&page_);
     show_app_dialog(opener, {.title = kYes, .primary = {.label = kYes}});
     delete opener;
@@ -161,7 +161,7 @@ TEST_F(DialogTest, GoesWithThePageThatHasOpenedIt) {
     EXPECT_FALSE(page_.findChild<QWidget*>("dialog"));
 }
 
-TEST_F(DialogTest, AHandlerMayLeaveItOpen) {
+TEST_F(DialogTest, HandlerCanKeepItOpen) {
     auto* const field = new MacTextField("name");
     const auto run = [field] {
         if (!field->text().isEmpty()) close_layer(field, field->text());
@@ -175,7 +175,7 @@ TEST_F(DialogTest, AHandlerMayLeaveItOpen) {
     EXPECT_EQ(result(answer), "Ada");
 }
 
-TEST_F(DialogTest, HearsKeysAlsoWhenItHidesAField) {
+TEST_F(DialogTest, ReceivesKeysEvenIfItsFieldIsHidden) {
     auto* const content = new QWidget;
     content->setLayout(column({new MacTextField("hidden")}));
     content->findChild<QWidget*>("hidden")->hide();
@@ -195,7 +195,7 @@ TEST_F(DialogTest, KeepsTheFocusInside) {
     EXPECT_EQ(page_.focusWidget()->objectName(), "below");
 }
 
-TEST_F(DialogTest, TheLightStaysAroundAControlThatMoves) {
+TEST_F(DialogTest, FocusRingFollowsAControlThatMoves) {
     auto* const text = new Label("text");
     auto* const field = new MacTextField("name");
     show({.content = box(column({text, 12, new FormFieldFrame(field)}))});
@@ -219,7 +219,8 @@ TEST_F(DialogTest, GrowsWithItsContent) {
         u"Open remote sessions end, and this computer forgets the login. Your devices stay registered."));
     page_.settle();
     EXPECT_GE(text->window()->findChild<QWidget*>("dialog-primary")->parentWidget()->height(), empty + 30);
-    EXPECT_EQ(text->visibleRegion().boundingRect().height(), text->height()) << "nothing of it is cut off";
+    EXPECT_EQ(text->visibleRegion().boundingRect().height(), text->height())
+        << "the whole text must be visible";
 }
 
 }  // namespace

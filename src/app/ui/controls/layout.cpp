@@ -3,7 +3,7 @@
 namespace quillomar::app {
 namespace {
 
-/// Room before something, for as long as that is shown.
+/// Space before an item. It disappears while the item is hidden or empty.
 class Gap : public QSpacerItem {
  public:
     Gap(int size, Qt::Orientation orientation)
@@ -67,10 +67,11 @@ void add(QBoxLayout& layout, const std::vector<Item>& items) {
         if (item.widget_) {
             QSizePolicy policy = item.widget_->sizePolicy();
             if (across && item.stretch_ > 0) {
-                policy.setHorizontalPolicy(QSizePolicy::Expanding);  // also a button
+                // Stretches even buttons, which have a fixed width.
+                policy.setHorizontalPolicy(QSizePolicy::Expanding);
                 item.widget_->setSizePolicy(policy);
             }
-            // In a column, what has a width of its own stands at the left.
+            // In a column, widgets with a fixed width are aligned to the left.
             const bool fixed = policy.horizontalPolicy() == QSizePolicy::Fixed;
             const Qt::Alignment alignment =
                 item.alignment_ || across || !fixed ? item.alignment_ : Qt::AlignLeft;
@@ -102,7 +103,7 @@ void clear(QLayout& layout) {
     while (QLayoutItem* const item = layout.takeAt(0)) {
         if (QWidget* const widget = item->widget()) {
             widget->hide();
-            widget->deleteLater();  // it may be what has asked for this
+            widget->deleteLater();  // not now, because the widget itself may have caused this call
         }
         if (QLayout* const inner = item->layout()) clear(*inner);
         delete item;

@@ -4,8 +4,8 @@
 #include <QWidget>
 #include <vector>
 
-/// Pages are columns and rows, written as they are seen. A number is a gap in pixels; it belongs to what
-/// follows it and goes when that is hidden or empty:
+/// Pages are built from columns and rows, which are written in the order in which they appear. A number is a
+/// gap in pixels. It belongs to the item after it, and disappears while that item is hidden or empty:
 ///
 ///     column({title_, 4, subtitle_, 16, row({email_, 8, send_}), kStretch})
 namespace quillomar::app {
@@ -16,9 +16,9 @@ class Item {
     Item(QLayout* layout) : layout_(layout) {}
     Item(int gap) : gap_(gap) {}
 
-    /// Takes what room the others leave.
+    /// Makes the item fill the space that is left. Several such items divide it in proportion to `share`.
     Item stretched(int share = 1) const;
-    /// Keeps the size it asks for, at this place of the room it gets.
+    /// Keeps the item at its preferred size, aligned within its space.
     Item aligned(Qt::Alignment alignment) const;
 
  private:
@@ -31,22 +31,22 @@ class Item {
     Qt::Alignment alignment_;
 };
 
-/// Free room.
+/// Empty space that fills the rest of a column or row.
 inline const Item kStretch = Item(0).stretched();
-/// A widget or layout that takes what room the others leave: `row({stretched(field), 8, button})`.
+/// A widget or layout that fills the space that is left: `row({stretched(field), 8, button})`.
 inline Item stretched(Item item, int share = 1) { return item.stretched(share); }
-/// In the middle of a column or row.
+/// A widget or layout that is centred in its column or row.
 inline Item centred(Item item) { return item.aligned(Qt::AlignCenter); }
 
 QVBoxLayout* column(const std::vector<Item>& items, QMargins margins = {});
 QHBoxLayout* row(const std::vector<Item>& items, QMargins margins = {});
-/// More of them, at the end.
+/// Appends items to a column or row.
 void add(QBoxLayout& layout, const std::vector<Item>& items);
 
-/// A widget that is nothing but its content: to hide it as a whole, or to give it a name.
+/// A widget that only contains a layout, so that the content can be hidden or named as a whole.
 QWidget* box(QLayout* content, const char* name = "");
 
-/// Takes all out of a layout and deletes the widgets, for lists that are made anew.
+/// Removes all items from a layout and deletes their widgets.
 void clear(QLayout& layout);
 
 }  // namespace quillomar::app

@@ -12,7 +12,7 @@
 namespace quillomar::app::testing {
 namespace {
 
-TEST(WindowClassTest, GoesByTheWidth) {
+TEST(WindowClassTest, DependsOnTheWidth) {
     using enum QuillomarWindowClass;
     for (const auto& [width, expected] : {std::pair{599.0, Phone},
                                           {600.0, Tablet},
@@ -22,7 +22,7 @@ TEST(WindowClassTest, GoesByTheWidth) {
         EXPECT_EQ(window_class_for_width(width), expected) << width;
 }
 
-TEST(LayoutTest, AGapGoesWithWhatFollowsIt) {
+TEST(LayoutTest, HiddenWidgetHasNoGap) {
     auto* const first = new Label(Text(u"first"));
     auto* const second = new Label("second");
     auto* const third = new Label(Text(u"third"));
@@ -32,13 +32,13 @@ TEST(LayoutTest, AGapGoesWithWhatFollowsIt) {
     EXPECT_EQ(third->y(), first->geometry().bottom() + 1 + 30);
     second->show();
     page.settle();
-    EXPECT_EQ(third->y(), first->geometry().bottom() + 1 + 30) << "it has nothing to say yet";
+    EXPECT_EQ(third->y(), first->geometry().bottom() + 1 + 30) << "an empty label takes no space";
     second->say(Text(u"second"));
     page.settle();
     EXPECT_EQ(third->y(), first->geometry().bottom() + 1 + 10 + second->height() + 30);
 }
 
-TEST(LayoutTest, AButtonIsAsWideAsItsWordsUnlessItIsStretched) {
+TEST(LayoutTest, ButtonFitsItsTextUnlessItIsStretched) {
     auto* const button = new MacButton("button", Text(u"Connect"));
     auto* const wide = new MacButton("wide", Text(u"Connect"));
     const TestControls page({button, row({stretched(wide)})}, {300, 300});
@@ -46,7 +46,7 @@ TEST(LayoutTest, AButtonIsAsWideAsItsWordsUnlessItIsStretched) {
     EXPECT_EQ(wide->width(), 260);
 }
 
-TEST(LayoutTest, ALongTextGetsTheLinesThatItNeeds) {
+TEST(LayoutTest, LabelWrapsLongText) {
     constexpr Text kLong{
         u"It cannot be renewed early; after it expires, request it again in the Trust Center."};
     auto* const text = new Label(kLong);

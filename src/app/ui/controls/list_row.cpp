@@ -20,7 +20,7 @@ bool ListRow::hitButton(const QPoint& place) const { return does_ == Does::Press
 
 void ListRow::paintEvent(QPaintEvent*) {
     if (does_ == Does::Nothing) return;
-    // Its part of the box that holds the rows, so the corners stay round.
+    // Draws this row's part of the box around all rows, so that the box keeps its round corners.
     QPainter painter(this);
     painter.setClipRect(rect());
     draw_box(painter, QRectF(parentWidget()->rect()).translated(-pos()), kCardRadius,

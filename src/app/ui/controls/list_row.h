@@ -6,7 +6,7 @@
 
 namespace quillomar::app {
 
-/// A line in a box with others, which is pressed as a whole or only tells something.
+/// A row in a box with other rows. It is either a button as a whole, or only shows something.
 class ListRow : public Pressable {
     Q_OBJECT
  public:
@@ -22,7 +22,7 @@ class ListRow : public Pressable {
     const Does does_;
 };
 
-/// What leads it, a title, what ends it.
+/// A row with a title. A widget can be placed before and after the title.
 class MacListRow : public ListRow {
     Q_OBJECT
  public:

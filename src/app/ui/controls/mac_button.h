@@ -17,10 +17,10 @@ class MacButton : public Pressable {
     MacButton(const char* name, Words words, MacButtonVariant variant = MacButtonVariant::Secondary,
               MacButtonSize size = MacButtonSize::Regular, const char* icon = nullptr);
 
-    /// While it is busy it turns a wheel in place of its words and can't be pressed.
+    /// A busy button shows a spinner instead of its label, and can't be pressed.
     void set_busy(bool busy);
     bool busy() const { return busy_; }
-    /// Whether it can be pressed once it isn't busy.
+    /// Sets whether the button can be pressed while it isn't busy.
     void set_ready(bool ready);
     void set_variant(MacButtonVariant variant);
 

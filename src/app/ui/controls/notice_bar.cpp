@@ -13,7 +13,7 @@ namespace {
 
 constexpr int kWidest = 720;
 constexpr int kWindowEdge = 24;
-constexpr int kAboveBottom = 48;  // over the status strip
+constexpr int kAboveBottom = 48;  // above the status strip
 
 class Action : public Pressable {
  public:
@@ -30,13 +30,13 @@ class Action : public Pressable {
 
 }  // namespace
 
-/// The bar's shadow. A sibling, so that what lies in it can be clicked.
+/// The bar's shadow. It is a separate widget, so that controls below it can still be clicked.
 class NoticeBar::Shade : public QWidget {
  public:
     explicit Shade(QWidget* window) : QWidget(window) { setAttribute(Qt::WA_TransparentForMouseEvents); }
 
     void lie_under(NoticeBar* bar) {
-        constexpr int kReach = 46;  // of the shadow, below the bar
+        constexpr int kReach = 46;  // how far the shadow extends below the bar
         setGeometry(bar->geometry().adjusted(-kReach, -kReach, kReach, kReach));
         bar_ = bar->geometry().translated(-pos());
         show();
@@ -80,7 +80,7 @@ void NoticeBar::place() {
 }
 
 bool NoticeBar::event(QEvent* event) {
-    if (event->type() == QEvent::LayoutRequest) place();  // it says something else
+    if (event->type() == QEvent::LayoutRequest) place();  // the text has changed
     return QWidget::event(event);
 }
 

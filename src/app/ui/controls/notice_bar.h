@@ -7,8 +7,8 @@
 
 namespace quillomar::app {
 
-/// A text in a bar that floats at the bottom of the window, with a button, named notice-action, if there is
-/// something to do. The window shows Stage::notice() in it; pages use Stage::tell().
+/// A bar that floats at the bottom of the window. It shows a text and, if `action` isn't empty, a button
+/// named notice-action. The window shows Stage::notice() in it. Pages call Stage::tell() instead.
 class NoticeBar : public QWidget {
     Q_OBJECT
  public:

@@ -6,14 +6,14 @@
 
 namespace quillomar::app {
 
-/// What stands where a list would be: an icon, a title, and perhaps a message and a widget such as a button.
+/// Shown instead of an empty list: an icon, a title and, optionally, a message and a widget such as a button.
 class PanelStateView : public QWidget {
     Q_OBJECT
  public:
     PanelStateView(const char* icon, Words title, Words message = {}, QWidget* element = nullptr);
 };
 
-/// The same while the list loads.
+/// Shown instead of a list while it is being loaded.
 class PanelLoadingView : public QWidget {
     Q_OBJECT
  public:

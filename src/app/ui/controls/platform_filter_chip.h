@@ -5,7 +5,7 @@
 
 namespace quillomar::app {
 
-/// Narrows a list of devices to a platform, and tells how many there are.
+/// Filters a list of devices by platform, and shows how many of them there are.
 class PlatformFilterChip : public Pressable {
     Q_OBJECT
  public:

@@ -29,7 +29,7 @@ class Popover : public Layer {
     QRect panel_place(QSize window) const override {
         const PopoverPlace place = popover_place(window, anchor_, width_);
         const int wanted = panel()->heightForWidth(width_);
-        // The arrow reaches one pixel into the anchor.
+        // The arrow overlaps the anchor by one pixel.
         if (place.below) {
             const int top = anchor_.top() + anchor_.height() - 1 + kArrowHeight;
             return {place.left, top, width_, std::min(wanted, window.height() - top - kWindowEdge)};
@@ -40,7 +40,8 @@ class Popover : public Layer {
     }
 
     bool eventFilter(QObject* watched, QEvent* event) override {
-        if (event->type() == QEvent::Resize && watched == parent()) dismiss();  // its anchor goes elsewhere
+        // The anchor moves when the window is resized.
+        if (event->type() == QEvent::Resize && watched == parent()) dismiss();
         return Layer::eventFilter(watched, event);
     }
 
@@ -59,7 +60,7 @@ class Popover : public Layer {
                            place.below ? panel.top() - kArrowHeight : panel.bottom(), kArrowWidth,
                            kArrowHeight);
         draw_popover_arrow(painter, arrow, place.below, fill, outline);
-        // The panel has no edge where the arrow begins.
+        // Removes the panel's border at the base of the arrow.
         const double line = hairline(painter);
         const double edge = place.below ? panel.top() : panel.bottom() - line;
         painter.fillRect(QRectF(arrow.left() + 1, edge, kArrowWidth - 2, line), fill);
@@ -75,8 +76,8 @@ class Popover : public Layer {
 
 PopoverPlace popover_place(QSize window, const QRect& anchor, int width) {
     constexpr int kGap = 8;
-    constexpr int kRoom = 180;      // what a popover wants below its anchor
-    constexpr int kArrowEdge = 15;  // from the panel's edge to the arrow's middle
+    constexpr int kRoom = 180;      // minimum space below the anchor; otherwise the popover opens above it
+    constexpr int kArrowEdge = 15;  // minimum distance from the panel's edge to the arrow's middle
     const int bottom = anchor.top() + anchor.height();
     const int middle = anchor.left() + anchor.width() / 2;
     const int left =

@@ -4,21 +4,21 @@
 
 namespace quillomar::app {
 
-/// What a popover lies on. Over a remote picture it is dark in both themes, like all that floats there.
+/// What is behind a popover. Above a remote video, popovers are dark in both themes, like all controls there.
 enum class PopoverGround { Page, Media };
 
-/// Opens `content` in a panel with an arrow at the anchor, a rectangle of the window, or the widget itself.
-/// It belongs to the popover from now on, and closes it by `close_layer(content, value)`.
+/// Opens `content` in a panel with an arrow that points to the anchor: a rectangle in the window, or a
+/// widget. The popover takes ownership of `content`, which can close it with `close_layer(content, value)`.
 QFuture<QVariant> show_popover(QWidget* context, const QRect& anchor, int width, QWidget* content,
                                PopoverGround ground = PopoverGround::Page);
 QFuture<QVariant> show_popover(QWidget* anchor, int width, QWidget* content,
                                PopoverGround ground = PopoverGround::Page);
 
-/// Where a popover and its arrow stand in a window.
+/// The position of a popover and its arrow in a window.
 struct PopoverPlace {
-    bool below;  ///< the anchor
+    bool below;  ///< true if the popover is below the anchor
     int left;
-    int arrow;  ///< the middle of the arrow, from the left edge
+    int arrow;  ///< middle of the arrow, measured from `left`
 };
 PopoverPlace popover_place(QSize window, const QRect& anchor, int width);
 

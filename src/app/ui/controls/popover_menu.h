@@ -8,7 +8,7 @@
 
 namespace quillomar::app {
 
-/// Something to choose: a value of any type with ==, such as an enum, and its words.
+/// An option in a menu: a label, and a value of any type that has ==, such as an enum.
 struct PopoverMenuOption {
     template <typename Value>
     PopoverMenuOption(Value value_, Words label_)
@@ -18,19 +18,19 @@ struct PopoverMenuOption {
     Words label;
 };
 
-/// Opens a menu at a widget, or at a rectangle of the window. The option that is `current` has a check mark.
-/// The future has the value that is chosen, an invalid one when the menu is dismissed.
+/// Opens a menu at a widget, or at a rectangle in the window. The option `current` has a check mark. Returns
+/// the selected value, or an invalid one if the menu is dismissed.
 QFuture<QVariant> open_popover_menu(QWidget* anchor, const std::vector<PopoverMenuOption>& options,
                                     const QVariant& current = {}, int width = 200);
 QFuture<QVariant> open_popover_menu(QWidget* context, const QRect& anchor,
                                     const std::vector<PopoverMenuOption>& options);
 
-/// A select box: shows the current option and opens the menu of all. It shows a truth that lies elsewhere:
-/// `chosen()` tells what is wanted, `set_current()` shows what is so. Its label is for screen readers.
+/// A select box. It shows the current option and opens a menu with all options. Selecting an option only
+/// emits `chosen()`; `set_current()` shows the actual value. `label` is its name for screen readers.
 class PopoverMenuButton : public Pressable {
     Q_OBJECT
  public:
-    /// Without a width it is as wide as its layout makes it.
+    /// If `width` is 0, the layout determines the width.
     PopoverMenuButton(const char* name, Words label, std::vector<PopoverMenuOption> options = {},
                       int width = 0);
 
@@ -43,7 +43,7 @@ class PopoverMenuButton : public Pressable {
     QSize sizeHint() const override;
 
  Q_SIGNALS:
-    /// Take it out with `value.value<Kind>()`.
+    /// To get the value, call `value.value<T>()` with the type of the options' values.
     void chosen(const QVariant& value);
 
  protected:

@@ -13,7 +13,7 @@ Pressable::Pressable(const char* name, Words words, double radius, int glow)
     setObjectName(name);
     setText(words_.now());
     setCursor(Qt::PointingHandCursor);
-    setFocusPolicy(Qt::TabFocus);  // so the glow comes by the keyboard alone
+    setFocusPolicy(Qt::TabFocus);  // not by a click, so that the glow appears only for keyboard users
     setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
     connect(this, &QAbstractButton::pressed, this, &Pressable::follow);
     connect(this, &QAbstractButton::released, this, &Pressable::follow);
@@ -56,7 +56,7 @@ bool Pressable::event(QEvent* event) {
 }
 
 void Pressable::keyPressEvent(QKeyEvent* event) {
-    // QAbstractButton itself takes only the space bar.
+    // QAbstractButton only handles the space bar.
     const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     if (enter && !event->isAutoRepeat()) return click();
     QAbstractButton::keyPressEvent(event);

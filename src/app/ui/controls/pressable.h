@@ -8,8 +8,8 @@
 
 namespace quillomar::app {
 
-/// What all that can be pressed has in common: name, words, hand, hover, focus. Disabled, it is faint and
-/// keeps the arrow. `clicked()` comes by pointer, keyboard and screen reader alike.
+/// Base class for all controls that can be pressed. Handles the name, the label, the mouse cursor, the hover
+/// effect and the focus. `clicked()` is emitted for the pointer, the keyboard and screen readers.
 class Pressable : public QAbstractButton {
     Q_OBJECT
  public:
@@ -18,13 +18,13 @@ class Pressable : public QAbstractButton {
  protected:
     Pressable(const char* name, Words words, double radius = 6, int glow = 3);
 
-    /// Like setEnabled(), for what is disabled only for a while: the focus waits beside it, where else it
-    /// would jump to the next control.
+    /// Like setEnabled(), but for controls that are disabled only for a moment. The parent keeps the focus in
+    /// the meantime; otherwise it would move to the next control.
     void set_usable(bool usable);
 
     bool hovered() const { return isEnabled() && underMouse(); }
     bool focus_shown() const { return glow_->shown(); }
-    /// How far the pointer is on it, and how far it is pressed, from 0 to 1.
+    /// Progress of the hover and press animations, from 0 to 1.
     double hover() const { return hover_; }
     double press() const { return press_; }
 

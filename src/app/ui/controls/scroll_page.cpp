@@ -12,7 +12,7 @@
 
 namespace quillomar::app {
 
-/// Shows where the scroll bar, which itself is hidden, stands.
+/// A thin scroll handle. Replaces the scroll bar, which is hidden.
 class ScrollArea::Handle : public QWidget {
  public:
     Handle(ScrollArea* area, Ink ink) : QWidget(area), bar_(area->verticalScrollBar()), ink_(ink) {
@@ -65,7 +65,7 @@ int ScrollArea::heightForWidth(int width) const {
 }
 
 bool ScrollArea::event(QEvent* event) {
-    if (event->type() == QEvent::LayoutRequest) updateGeometry();  // the content has grown or shrunk
+    if (event->type() == QEvent::LayoutRequest) updateGeometry();  // the content's size has changed
     return QScrollArea::event(event);
 }
 
@@ -95,16 +95,16 @@ void bring_into_sight(QWidget* widget) {
                 QCoreApplication::sendEvent(page, &grow);
                 const int top = widget->mapTo(page->widget(), QPoint()).y();
                 page->ensureVisible(0, top + widget->height(), 0, kMargin);
-                return page->ensureVisible(0, top, 0, kMargin);  // of what is too high, how it begins
+                return page->ensureVisible(0, top, 0, kMargin);  // if the widget is too high, shows its top
             }
-            // Each would tell the next one only after a while
+            // Updates all layouts now. Otherwise each one would notify the next one only after a delay.
             if (QLayout* const layout = around->layout()) {
                 layout->invalidate();
                 layout->activate();
             }
         }
     };
-    QTimer::singleShot(0, widget, scroll);  // what else changes with it has its words then
+    QTimer::singleShot(0, widget, scroll);  // after the caller has updated the rest of the page
 }
 
 }  // namespace quillomar::app

@@ -7,7 +7,7 @@
 
 namespace quillomar::app {
 
-/// Its content scrolls up and down when it is higher than its place, with a thin handle over the right edge.
+/// Scrolls its content vertically if the content is too high. Shows a thin handle at the right edge.
 class ScrollArea : public QScrollArea {
     Q_OBJECT
  public:
@@ -25,8 +25,8 @@ class ScrollArea : public QScrollArea {
     Handle* const handle_;
 };
 
-/// The scrolling part of a page, with the padding that the window's width asks for. Its content is at most
-/// `widest` pixels wide and stands in the middle.
+/// The scrolling part of a page. Its padding depends on the window's width. The content is centred and up to
+/// `widest` pixels wide.
 class ScrollPage : public ScrollArea {
     Q_OBJECT
  public:
@@ -39,8 +39,8 @@ class ScrollPage : public ScrollArea {
     const int widest_;
 };
 
-/// Scrolls its page until this can be seen, as soon as it has its place there. For what a press of a button
-/// brings about elsewhere on the page.
+/// Scrolls the page until the widget is visible, as soon as its position is known. For widgets that appear
+/// after the user has pressed a button elsewhere on the page.
 void bring_into_sight(QWidget* widget);
 
 }  // namespace quillomar::app

@@ -14,7 +14,7 @@ class SegmentedControl::Segment : public Pressable {
     Segment(const PopoverMenuOption& option, Ground ground)
         : Pressable("", option.label), ground_(ground), chosen_(this, 120) {
         setCheckable(true);
-        setFocusPolicy(Qt::NoFocus);  // the control as a whole takes it
+        setFocusPolicy(Qt::NoFocus);  // the whole control gets the focus
     }
     void set_chosen(bool chosen) {
         setChecked(chosen);

@@ -4,13 +4,13 @@
 
 namespace quillomar::app {
 
-/// Some options side by side, one of them chosen. It shows a truth that lies elsewhere: `chosen()` tells what
-/// is wanted, `set_current()` shows what is so. Its label is for screen readers; its segments are buttons
-/// named NAME-0, NAME-1 …
+/// Options side by side, one of which is selected. Pressing an option only emits `chosen()`; `set_current()`
+/// shows the actual value. `label` is the control's name for screen readers. The segments are buttons named
+/// NAME-0, NAME-1 …
 class SegmentedControl : public QWidget {
     Q_OBJECT
  public:
-    enum class Ground { Page, Media };  ///< Media: over a dark picture
+    enum class Ground { Page, Media };  ///< Media: above a remote video
 
     SegmentedControl(const char* name, Words label, std::vector<PopoverMenuOption> options = {},
                      Ground ground = Ground::Page);
@@ -22,7 +22,8 @@ class SegmentedControl : public QWidget {
     }
 
  Q_SIGNALS:
-    /// Also when it was chosen already. Take it out with `value.value<Kind>()`.
+    /// Emitted even if the option is already selected. To get the value, call `value.value<T>()` with the
+    /// type of the options' values.
     void chosen(const QVariant& value);
 
  protected:

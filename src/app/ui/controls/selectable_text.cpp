@@ -53,7 +53,7 @@ void SelectableText::take_colours() {
     colours.setColor(QPalette::Text, app_palette().label_primary);
     colours.setColor(QPalette::Highlight, faded(app_palette().accent, 0.35));
     colours.setColor(QPalette::HighlightedText, app_palette().label_primary);
-    if (colours != palette()) setPalette(colours);  // which brings the next PaletteChange
+    if (colours != palette()) setPalette(colours);  // setPalette() causes the next PaletteChange
 }
 
 void SelectableText::keyPressEvent(QKeyEvent* event) {

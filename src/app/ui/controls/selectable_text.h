@@ -8,11 +8,12 @@
 
 namespace quillomar::app {
 
-/// A text to be read, marked and copied, such as an id or technical details. It is as high as its lines.
+/// Read-only text that can be selected and copied, such as an id or technical details. Its height fits the
+/// text.
 class SelectableText : public QTextEdit {
     Q_OBJECT
  public:
-    /// `label` is what a screen reader calls it.
+    /// `label` is its name for screen readers.
     SelectableText(const char* name, Words label, const Type& type, const QString& text = {});
 
     void set_text(const QString& text);

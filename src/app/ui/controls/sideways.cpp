@@ -7,7 +7,7 @@
 
 namespace quillomar::app {
 
-constexpr int kAnglePerPixel = 2;  // a click of the wheel is 120
+constexpr int kAnglePerPixel = 2;  // one notch of a mouse wheel is 120
 
 Sideways::Sideways(QWidget* content) {
     setFrameShape(NoFrame);
@@ -25,22 +25,22 @@ Sideways::Sideways(QWidget* content) {
 }
 
 void Sideways::keep_in_sight(QWidget* part) {
-    if (in_sight_ == part) return;  // somebody may have scrolled away from it
+    if (in_sight_ == part) return;  // the user may have scrolled away from it
     in_sight_ = part;
     if (part) ensureWidgetVisible(part, kRoom, 0);
 }
 
 void Sideways::wheelEvent(QWheelEvent* event) {
-    const QPoint turned = event->angleDelta();  // most wheels turn only up and down
+    const QPoint turned = event->angleDelta();  // most mouse wheels turn only vertically
     const int way = std::abs(turned.x()) > std::abs(turned.y()) ? turned.x() : turned.y();
     QScrollBar* const bar = horizontalScrollBar();
     const int before = bar->value();
     bar->setValue(before - way / kAnglePerPixel);
-    event->setAccepted(bar->value() != before);  // at the row's end the page goes on
+    event->setAccepted(bar->value() != before);  // at the end of the row, the page is scrolled instead
 }
 
 bool Sideways::event(QEvent* event) {
-    if (event->type() == QEvent::LayoutRequest) updateGeometry();  // the content has grown or shrunk
+    if (event->type() == QEvent::LayoutRequest) updateGeometry();  // the content's size has changed
     return QScrollArea::event(event);
 }
 

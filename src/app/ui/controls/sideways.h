@@ -5,8 +5,8 @@
 
 namespace quillomar::app {
 
-/// A row that the wheel scrolls to the sides where the page is too narrow for it. Around it is room for the
-/// light of the control that has the focus.
+/// A row that the mouse wheel scrolls horizontally if the page is too narrow for it. There is space around
+/// the content for the focus glow.
 class Sideways : public QScrollArea {
     Q_OBJECT
  public:
@@ -14,7 +14,7 @@ class Sideways : public QScrollArea {
 
     explicit Sideways(QWidget* content);
 
-    /// Scrolls to this part of the content, and again whenever there is more or less of it.
+    /// Scrolls to this part of the content, and again whenever the content's width changes.
     void keep_in_sight(QWidget* part);
 
     QSize sizeHint() const override { return widget()->sizeHint(); }

@@ -4,7 +4,7 @@
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/pressable.h"
 
-/// Small things that several pages show.
+/// Small widgets that several pages use.
 namespace quillomar::app {
 
 /// The app's icon.
@@ -17,7 +17,7 @@ class BrandMark : public QWidget {
     void paintEvent(QPaintEvent* event) override;
 };
 
-/// An icon that only tells something.
+/// An icon that can't be pressed.
 class IconView : public QWidget {
     Q_OBJECT
  public:
@@ -46,7 +46,7 @@ class PlatformLogo : public QWidget {
     const Ink ink_;
 };
 
-/// An alarm in a line of its own.
+/// A highlighted error message.
 class AlertPill : public Label {
     Q_OBJECT
  public:
@@ -63,7 +63,7 @@ class DisplayIdText : public Label {
     explicit DisplayIdText(const QString& display_id);
 };
 
-/// A small button with an outline, for one more thing that can be done.
+/// A small button with an outline, for a secondary action.
 class ActionChip : public Pressable {
     Q_OBJECT
  public:
@@ -78,7 +78,7 @@ class ActionChip : public Pressable {
     const char* const icon_;
 };
 
-/// A large "Retry".
+/// A large "Retry" button.
 class LargeRetryButton : public Pressable {
     Q_OBJECT
  public:

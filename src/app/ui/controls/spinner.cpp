@@ -6,8 +6,8 @@
 namespace quillomar::app {
 namespace {
 
-constexpr int kFrame = 33;   // ms
-constexpr int kTurn = 1000;  // ms
+constexpr int kFrame = 33;   // milliseconds per frame
+constexpr int kTurn = 1000;  // milliseconds per turn
 
 }  // namespace
 

@@ -8,7 +8,8 @@
 
 namespace quillomar::app {
 
-/// What turns while something is under way. It repaints its widget only while it turns and can be seen.
+/// Animates and draws a spinner within another widget. Repaints that widget only while it is visible and the
+/// spinner turns.
 class Wheel : public QObject {
     Q_OBJECT
  public:
@@ -25,7 +26,7 @@ class Wheel : public QObject {
     QBasicTimer timer_;
 };
 
-/// A wheel as a thing of its own, for what takes time.
+/// A spinner as a separate widget. Shows that something is in progress.
 class Spinner : public QWidget {
     Q_OBJECT
  public:

@@ -52,7 +52,7 @@ void StatusStrip::paintEvent(QPaintEvent*) {
     painter.fillRect(rect(), is_dark() ? QColor(0x1B, 0x1B, 0x1D) : QColor(0xE3, 0xE3, 0xE5));
     painter.fillRect(QRectF(0, 0, width(), hairline(painter)), look.separator);
 
-    // Where they don't fit, no text takes more than its share.
+    // If the texts don't all fit, each gets up to an equal share of the width.
     const double count = static_cast<double>(items_.size());
     const double others = count * (kDot + kDotGap) + (count - 1) * (2 * kGap + between_width);
     const double room = width() - 2 * kEdge - others;

@@ -8,7 +8,7 @@
 
 namespace quillomar::app {
 
-/// A state as a dot. Pages use 6, 7 and 8 pixels.
+/// Shows a state as a dot. Pages use diameters of 6, 7 and 8 pixels.
 class StatusDot : public QWidget {
     Q_OBJECT
  public:
@@ -29,7 +29,7 @@ struct StatusStripItem {
     Words text;
 };
 
-/// The bar along the bottom edge of a page.
+/// The status bar at the bottom edge of a page.
 class StatusStrip : public QWidget {
     Q_OBJECT
  public:

@@ -17,9 +17,10 @@ namespace quillomar::app {
 namespace {
 
 constexpr int kEdge = 8;
-constexpr int kMostBlinks = 10;  // then the caret stands still: a page that is left alone costs nothing
+constexpr int kMostBlinks = 10;  // then the caret stops blinking, so that an idle page uses no CPU time
 
-/// How long a blink takes on this desktop. QLineEdit blinks no more then, for a caret that nobody sees.
+/// Returns the desktop's blink period in milliseconds. Turns off blinking in QLineEdit, whose own caret is
+/// invisible.
 int flash_time() {
     static const int time = [] {
         const int wanted = QGuiApplication::styleHints()->cursorFlashTime();
@@ -29,7 +30,7 @@ int flash_time() {
     return time;
 }
 
-/// Two things that a QLineEdit asks only of its style.
+/// Two settings that QLineEdit reads only from its style.
 class FieldStyle : public QProxyStyle {
  public:
     int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
@@ -38,7 +39,7 @@ class FieldStyle : public QProxyStyle {
         return QProxyStyle::styleHint(hint, option, widget, result);
     }
     int pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const override {
-        if (metric == PM_TextCursorWidth) return 0;  // the field draws its own
+        if (metric == PM_TextCursorWidth) return 0;  // the field draws its own caret
         return QProxyStyle::pixelMetric(metric, option, widget);
     }
 };
@@ -47,7 +48,7 @@ class FieldStyle : public QProxyStyle {
 
 MacTextField::MacTextField(const char* name, Words placeholder, const Type& type)
     : placeholder_(std::move(placeholder)), type_(type) {
-    static FieldStyle* const style = new FieldStyle;  // lives as long as the fields
+    static FieldStyle* const style = new FieldStyle;  // never deleted, because all fields share it
     setStyle(style);
     setObjectName(name);
     setFrame(false);
@@ -62,7 +63,7 @@ MacTextField::MacTextField(const char* name, Words placeholder, const Type& type
     connect(this, &QLineEdit::textChanged, this, &MacTextField::take_font);
 }
 
-/// A placeholder is plain text, whatever the field is for.
+/// Placeholders are always shown in the normal font.
 void MacTextField::take_font() { setFont(face(text().isEmpty() ? kBody : type_)); }
 
 void MacTextField::speak() {
@@ -98,7 +99,7 @@ void MacTextField::take_colours() {
     colours.setColor(QPalette::PlaceholderText, look.placeholder);
     colours.setColor(QPalette::Highlight, faded(look.accent, 0.35));
     colours.setColor(QPalette::HighlightedText, look.label_primary);
-    if (colours != palette()) setPalette(colours);  // which brings the next PaletteChange
+    if (colours != palette()) setPalette(colours);  // setPalette() causes the next PaletteChange
 }
 
 void MacTextField::show_caret() {
@@ -111,7 +112,7 @@ void MacTextField::show_caret() {
 
 void MacTextField::paintEvent(QPaintEvent* event) {
     const AppPalette& look = app_palette();
-    if (!isReadOnly()) {  // else it is a value to look at
+    if (!isReadOnly()) {  // read-only fields only show a value
         const bool wrong = !error_.empty();
         const QColor edge = wrong ? look.danger : hasFocus() ? look.accent : look.separator;
         QPainter painter(this);
@@ -133,7 +134,7 @@ void MacTextField::changeEvent(QEvent* event) {
 void MacTextField::resizeEvent(QResizeEvent* event) {
     QLineEdit::resizeEvent(event);
     if (!trailing_) return;
-    constexpr int kRoom = 3;  // for the light around it
+    constexpr int kRoom = 3;  // for the focus glow around the widget
     const QSize size = trailing_->sizeHint().boundedTo({width(), height() - 2 * kRoom});
     trailing_->setGeometry(width() - size.width() - kRoom, kRoom, size.width(), size.height());
 }
@@ -221,7 +222,7 @@ void take_six_digits(QLineEdit* field) {
      public:
         using QValidator::QValidator;
         State validate(QString& text, int& cursor) const override {
-            // Chinese input methods can produce full-width digits
+            // Chinese input methods can produce full-width digits.
             const auto digits_of = [](const QString& part) {
                 QString digits;
                 for (const QChar c : part)

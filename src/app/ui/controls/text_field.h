@@ -12,19 +12,20 @@ namespace quillomar::app {
 
 class FocusGlow;
 
-/// A line to type in: a QLineEdit with all its signals. `returnPressed()` is the person's "go on".
+/// A single-line text field. Emits `returnPressed()` when the user wants to continue.
 class MacTextField : public QLineEdit {
     Q_OBJECT
  public:
     explicit MacTextField(const char* name, Words placeholder = {}, const Type& type = kBody);
 
-    /// What is wrong with the text; no words, nothing wrong. The FormFieldFrame around the field shows them.
+    /// Describes what is wrong with the text; empty if it is valid. The FormFieldFrame around the field shows
+    /// the error.
     void set_error(Words error);
     const Words& error() const { return error_; }
-    /// What a screen reader calls it; without a label that is the placeholder. A FormFieldFrame's label does
-    /// it.
+    /// Sets the field's name for screen readers. Without a label, it is the placeholder. FormFieldFrame calls
+    /// this.
     void set_label(Words label);
-    /// What stands at the end of the field, inside of it.
+    /// Shows a widget inside the field, at its end.
     void set_trailing(QWidget* trailing);
 
     QSize sizeHint() const override { return {200, 28}; }
@@ -58,10 +59,10 @@ class MacTextField : public QLineEdit {
     QWidget* trailing_ = nullptr;
     QBasicTimer blink_;
     bool caret_ = false;
-    int blinks_ = 0;  ///< since the last key
+    int blinks_ = 0;  ///< since the caret last moved
 };
 
-/// A field for secrets: hidden until its eye, named NAME-eye, is pressed.
+/// A field for secrets. The text is hidden until the user presses the eye button, which is named NAME-eye.
 class PasswordField : public MacTextField {
     Q_OBJECT
  public:
@@ -72,16 +73,16 @@ class PasswordField : public MacTextField {
     QWidget* eye_ = nullptr;
 };
 
-/// Makes the field accept a code of six digits only, however it is typed or pasted: "123 456", "123-456",
-/// with full-width digits, or with a line break at the end.
+/// Makes the field accept only a code of six digits. Other characters are removed, so the code can be typed
+/// or pasted as "123 456" or "123-456", with full-width digits, or with a line break at the end.
 void take_six_digits(QLineEdit* field);
 
-/// So that Tab goes from password to password, and to their eyes after the last. They are in one window
-/// already.
+/// Makes Tab move through the password fields first, and then through their eye buttons. Call it when the
+/// fields are already in the same window.
 void tab_past_eyes(std::initializer_list<PasswordField*> fields);
 
-/// A field with its label to the left and what is wrong with it below. The fields of a form stand in line
-/// when their labels have the same width.
+/// A field with its label on the left and its error message below. The fields of a form are aligned if their
+/// labels have the same width.
 class FormFieldFrame : public QWidget {
     Q_OBJECT
  public:

@@ -22,7 +22,7 @@ class Tip : public QWidget {
         const QSizeF words = paragraph_size(text, kSmall, widest);
         const int width = static_cast<int>(std::ceil(words.width())) + 1 + 2 * kEdge;
         const int height = static_cast<int>(words.height()) + 2 * kAbove;
-        const int rightmost = window()->width() - width - kEdge;  // less than kEdge in a narrow one
+        const int rightmost = window()->width() - width - kEdge;  // can be less than kEdge in a narrow window
         const int left = std::max(kEdge, std::min(anchor.center().x() - width / 2, rightmost));
         const int below = anchor.bottom() + 1 + kGap;
         const bool fits = below + height + kEdge <= window()->height();

@@ -6,7 +6,7 @@
 
 namespace quillomar::app {
 
-/// What is told when the pointer rests on a widget. A button without words here tells its own.
+/// Sets the widget's tooltip. Without `words`, a button's tooltip is its label.
 void set_tip(QWidget* widget, Words words = {});
 
 }  // namespace quillomar::app

@@ -9,7 +9,7 @@ namespace quillomar::app {
 class Label;
 class MacButton;
 
-/// What is known about the chosen file, where it would go to, and the button that brings it.
+/// Shows the details of the selected file, the destination folder, and the button that starts the download.
 class FileDetailsView : public QWidget {
     Q_OBJECT
  public:

@@ -12,8 +12,8 @@ class AlertPill;
 class Label;
 class Spinner;
 
-/// The files that a remote computer shares, above its picture, to be pulled to this one. What it pulls goes
-/// on when it is closed.
+/// Shows the files that a remote computer shares, above its video, and downloads them to this computer.
+/// Downloads continue after the panel has been closed.
 class FilePanel : public QWidget {
     Q_OBJECT
  public:

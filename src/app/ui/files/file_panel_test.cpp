@@ -17,7 +17,7 @@ namespace {
 using List = call::session_file_list_directory;
 using State = bridge::FileTransferStateDto;
 
-/// Somebody without a folder for downloads looks at the files of a remote computer.
+/// A user without a downloads folder looks at the files of a remote computer.
 class FilePanelTest : public ::testing::Test {
  protected:
     FilePanelTest() {
@@ -31,7 +31,7 @@ class FilePanelTest : public ::testing::Test {
         queue->setParent(panel);
         QWidget* const page = box(column({panel, kStretch}));
         page->setParent(&test.window);
-        test.settle();  // the window can become smaller, to fit on the screen
+        test.settle();  // the window may have become smaller, to fit on the screen
         page->resize(test.window.size());
         page->show();
         test.library.answer<call::session_file_open>(answer);
@@ -51,7 +51,7 @@ class FilePanelTest : public ::testing::Test {
     quillomar::testing::ScopedEnvironment environment_;
 };
 
-TEST_F(FilePanelTest, FoldersAreOpenedAndWhatIsChosenIsPulled) {
+TEST_F(FilePanelTest, OpensFoldersAndDownloadsTheSelection) {
     open(opened());
     EXPECT_EQ(text("files-status"), "Browsing and downloads allowed");
     std::vector<bridge::FileEntryInfo> shared = {
@@ -98,7 +98,7 @@ TEST_F(FilePanelTest, FoldersAreOpenedAndWhatIsChosenIsPulled) {
     EXPECT_EQ(std::get<2>(test.library.asked<List>().back()), "");
 }
 
-TEST_F(FilePanelTest, TheNewestTransfersAreShownAndWhatHasFailed) {
+TEST_F(FilePanelTest, ShowsTheNewestAndTheFailedTransfers) {
     std::filesystem::create_directory(home / "Downloads");
     open(opened());
     test.library.answer<List>(page({entry("docs", Kind::Directory)}));
@@ -134,7 +134,7 @@ TEST_F(FilePanelTest, TheNewestTransfersAreShownAndWhatHasFailed) {
     EXPECT_EQ(test.library.asked<call::session_cancel_file_transfer>().back(), std::tuple(7, 6));
 }
 
-TEST_F(FilePanelTest, WhatIsNotAllowedIsSaid) {
+TEST_F(FilePanelTest, ShowsWhatTheHostDoesntAllow) {
     open(opened(false, true));
     EXPECT_EQ(text("files-status"), "Downloads only, no browsing");
     EXPECT_EQ(text("files-closed"), "The host does not allow browsing its files");
@@ -142,7 +142,7 @@ TEST_F(FilePanelTest, WhatIsNotAllowedIsSaid) {
     test.save_pictures("files-refused");
 }
 
-TEST(FilePanelOfASessionTest, LiesAboveThePictureAndBeginsAnewEachTime) {
+TEST(FilePanelOfASessionTest, OpensAboveTheVideoAndReloadsEachTime) {
     SessionWindow test;
     test.open(7, "Studio Mac", "macOS");
     test.receive(7);

@@ -40,7 +40,7 @@ Words status_text(const FileTransferRow& transfer) {
              format_file_size(std::llround(transfer.bytes_per_second))}};
 }
 
-/// A thin bar. Without a value a piece of it runs along.
+/// A thin progress bar. Without a value, it shows an animation.
 class ProgressBar : public QWidget {
  public:
     ProgressBar() : wheel_(this) { setFixedHeight(4); }
@@ -53,7 +53,7 @@ class ProgressBar : public QWidget {
 
  protected:
     void paintEvent(QPaintEvent*) override {
-        constexpr int kPass = 1200;  // ms
+        constexpr int kPass = 1200;  // milliseconds per pass
         const AppPalette& look = app_palette();
         const double passed = QTime::currentTime().msecsSinceStartOfDay() % kPass / double{kPass};
         const double from = value_ ? 0 : passed * 1.3 - 0.3, to = value_ ? *value_ : from + 0.3;
@@ -71,7 +71,7 @@ std::optional<double> progress(const bridge::FileTransferStatus& status) {
     const std::int64_t total = status.total_bytes > 0 ? status.total_bytes : status.bytes_done;
     if (total > 0)
         return std::clamp(static_cast<double>(status.bytes_done) / static_cast<double>(total), 0.0, 1.0);
-    // An empty file: nothing runs any more when that is there, or will never be
+    // The progress of an empty file is unknown until its transfer has ended.
     if (status.state == State::Completed) return 1;
     if (status.state == State::Failed || status.state == State::Cancelled) return 0;
     return std::nullopt;
@@ -131,7 +131,8 @@ void PullQueueView::refresh() {
     failures_->say({kFailures, {QString::number(failures)}});
     failures_->setVisible(failures > 0);
 
-    // The newest ones, in which those that have failed keep their places; one is for what goes on
+    // Shows the newest transfers. Failed ones take precedence, but at least one row is reserved for the
+    // others.
     const std::size_t others = transfers.size() - failures;
     std::size_t other_places = std::min(others, kRows - std::min(failures, kRows - 1));
     std::size_t failed_places = kRows - other_places;

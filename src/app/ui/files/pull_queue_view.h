@@ -9,7 +9,7 @@ namespace quillomar::app {
 
 class Label;
 
-/// The newest of the files on their way here. What has failed stays in sight.
+/// Shows the newest downloads. Failed ones stay visible.
 class PullQueueView : public QWidget {
     Q_OBJECT
  public:

@@ -5,7 +5,7 @@
 
 namespace quillomar::app {
 
-/// A file or folder in a list. A press chooses it; a double click, or Enter, opens a folder.
+/// A file or folder in a list. A click selects it; a double click or Enter opens a folder.
 class RemoteFileRow : public Pressable {
     Q_OBJECT
  public:

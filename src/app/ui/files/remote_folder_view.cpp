@@ -37,7 +37,7 @@ RemoteFolderView::RemoteFolderView(RemoteFiles& files)
       rows_(column({})),
       empty_(new Label("files-none", kNothing, kBody, &AppPalette::label_secondary)),
       more_(new MacButton("files-more", kMore, MacButtonVariant::Plain, MacButtonSize::Small)) {
-    // As high with little in it, or the remote picture below would jump with each folder
+    // Keeps the list at the same height for all folders. Otherwise the remote video below it would move.
     auto* const strut = new QWidget;
     strut->setFixedSize(0, kListHeight);
     QVBoxLayout* const entries = column({rows_, centred(empty_), centred(more_), kStretch}, {0, 4, 8, 4});
@@ -65,7 +65,7 @@ void RemoteFolderView::refresh() {
     more_->say(files_.loading() ? kLoading : kMore);
 }
 
-/// Each folder on the way is a link to it.
+/// Shows the path. Each folder in it is a link.
 void RemoteFolderView::show_path() {
     shown_path_ = files_.path();
     clear(*links_);

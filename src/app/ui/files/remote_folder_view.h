@@ -14,7 +14,7 @@ class Label;
 class MacButton;
 class RemoteFileRow;
 
-/// The folder of the remote computer that somebody is in: the way to it, and what is there.
+/// Shows the current folder of the remote computer: its path and its content.
 class RemoteFolderView : public QWidget {
     Q_OBJECT
  public:

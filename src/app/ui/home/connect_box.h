@@ -10,7 +10,7 @@
 
 namespace quillomar::app {
 
-/// Where people type the computer that they want to reach.
+/// Lets the user enter the computer to connect to.
 class ConnectBox : public GroupedSection {
     Q_OBJECT
  public:

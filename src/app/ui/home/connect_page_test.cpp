@@ -11,7 +11,7 @@ void open_connect_page(TestWindow& test) {
     test.settle();
 }
 
-TEST(ConnectPage, WithoutAnAccountNothingLooksConnected) {
+TEST(ConnectPage, AsksTheUserToSignIn) {
     TestWindow test;
     open_connect_page(test);
     EXPECT_FALSE(test.shows("connect-problem"));
@@ -32,7 +32,7 @@ TEST(ConnectPage, WithoutAnAccountNothingLooksConnected) {
     EXPECT_EQ(test.app.stage.pages(), std::vector{Page::SignIn});
 }
 
-TEST(ConnectPage, ANarrowWindowHasNoRail) {
+TEST(ConnectPage, HidesTheRailInANarrowWindow) {
     TestWindow test({959, 700});
     open_connect_page(test);
     EXPECT_FALSE(test.shows("rail-settings"));
@@ -51,7 +51,7 @@ TEST(ConnectPage, ANarrowWindowHasNoRail) {
     test.save_pictures("connect-phone");
 }
 
-TEST(ConnectPage, RecentTargets) {
+TEST(ConnectPage, ListsRecentTargets) {
     TestWindow test;
     open_connect_page(test);
     test.library.answer_always<call::account_save_session>({});

@@ -23,7 +23,7 @@ constexpr Text kRemoveFavourite{u"Remove favourite", u"取消收藏", u"取消�
 constexpr Text kUnknownOs{u"Unknown OS", u"未知系统", u"未知系統"};
 
 constexpr int kHeader = 88;
-constexpr int kCorner = 8;  ///< from the header's edge to what lies in its corners
+constexpr int kCorner = 8;  ///< distance from the header's edges to the widgets in its corners
 constexpr int kEdge = 12;
 constexpr int kDot = 7;
 constexpr int kNameTop = kHeader + 8;
@@ -45,7 +45,7 @@ std::pair<QColor, QColor> header_colours(DeviceOs platform) {
     }
 }
 
-/// Rounded at the top, where the card is.
+/// Draws the header of a card. Its upper corners are round, like the card's.
 void draw_header(QPainter& painter, const QRectF& box, DeviceOs platform) {
     constexpr double kRound = 2 * DeviceCard::kRadius;
     auto [first, second] = header_colours(platform);
@@ -68,7 +68,7 @@ void draw_header(QPainter& painter, const QRectF& box, DeviceOs platform) {
 
 }  // namespace
 
-/// Why the device can't be used, in a word.
+/// Shows in a word why the device can't be used.
 class DeviceCard::Badge : public Label {
  public:
     Badge() : Label("", {}, {10, kSemibold}, QColor(Qt::white)) {

@@ -7,8 +7,8 @@
 
 namespace quillomar::app {
 
-/// A device of the account as a tile: a press starts a session with it, or tells why that can't be. Its menu
-/// makes it a favourite.
+/// A tile for a device of the account. A click starts a session with the device, or shows why that isn't
+/// possible. The menu adds the device to the favourites or removes it.
 class DeviceCard : public Pressable {
     Q_OBJECT
  public:
@@ -17,7 +17,7 @@ class DeviceCard : public Pressable {
 
     explicit DeviceCard(App& app);
 
-    /// Again after each change of what the app knows.
+    /// Call this again whenever the app's state has changed.
     void show_device(const bridge::DeviceListItem& device);
     const bridge::DeviceListItem& device() const { return device_; }
     QWidget* menu_button() const { return menu_; }

@@ -19,7 +19,7 @@ int columns_in(int room) {
 
 }  // namespace
 
-/// The deeper shadow of the card that the pointer is on. It lies under all cards.
+/// The larger shadow of the card under the pointer. It is below all cards.
 class DeviceGrid::Lift : public QWidget {
  public:
     explicit Lift(QWidget* grid) : QWidget(grid), strength_(this, 90) {

@@ -4,7 +4,7 @@
 
 namespace quillomar::app {
 
-/// Device cards side by side, as many as the width allows. It leaves room around them for their shadows.
+/// Device cards in as many columns as the width allows. There is space around them for their shadows.
 class DeviceGrid : public QWidget {
     Q_OBJECT
  public:
@@ -12,7 +12,7 @@ class DeviceGrid : public QWidget {
 
     explicit DeviceGrid(App& app);
 
-    /// Cards of devices that were there before stay, with the focus that one of them may have.
+    /// Keeps the cards of devices that are already shown, so that they don't lose the focus.
     void show_devices(const std::vector<const bridge::DeviceListItem*>& devices);
 
     QSize sizeHint() const override { return {320, DeviceCard::kHeight}; }

@@ -18,7 +18,7 @@ constexpr Text kMyDevices{u"My devices", u"我的设备", u"我的裝置"};
 constexpr Text kFavourites{u"Favourites", u"收藏", u"收藏"};
 constexpr Text kAllPlatforms{u"All", u"全部", u"全部"};
 
-/// What stands where no devices are.
+/// Shown instead of an empty list of devices.
 struct EmptyState {
     Text title;
     Text text;
@@ -38,7 +38,7 @@ constexpr EmptyState kNoDevices{
     .text = {u"Ask your administrator to add one", u"请联系管理员添加设备", u"請聯絡管理員新增裝置"},
     .button = kRetry};
 
-/// Why this computer can't control others.
+/// Shows why this computer can't control others.
 class ProblemNote : public Label {
  public:
     ProblemNote() : Label("controller-unavailable-banner", {}, kCaption, &AppPalette::danger) {

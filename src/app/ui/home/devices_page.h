@@ -10,8 +10,7 @@
 
 namespace quillomar::app {
 
-/// The card "Connect to a device": a field for whom one knows by a number or an address, and the account's
-/// devices.
+/// The card "Connect to a device": a field for an access ID, a name or an address, and the account's devices.
 class DevicesPage : public Card {
     Q_OBJECT
  public:

@@ -114,7 +114,8 @@ void HomePage::resizeEvent(QResizeEvent*) {
     tell_view_size();
 }
 
-/// A session fills the screen from its first picture on, which then needn't be followed by a sharper one.
+/// Sets the size of a new session's first video frame. Sessions open in full screen, so a frame of that size
+/// doesn't have to be replaced by a sharper one.
 void HomePage::tell_view_size() {
     const bool fits = app_.transmit_resolution.mode() == TransmitResolutionMode::Auto;
     app_.connector.view_size = fits ? first_picture_size(screen()->size(), devicePixelRatioF()) : QSizeF();

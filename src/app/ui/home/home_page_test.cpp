@@ -52,7 +52,7 @@ std::vector<bridge::DeviceListItem> an_office() {
     return all;
 }
 
-/// The home page of somebody with the devices of an office.
+/// The home page of a user who has the devices of an office.
 class HomePageTest : public ::testing::Test {
  protected:
     void open(std::vector<bridge::DeviceListItem> devices = an_office(), QSize size = {1280, 832}) {
@@ -117,13 +117,13 @@ TEST_F(HomePageTest, ShowsTheDevices) {
     EXPECT_GT(target->width(), target->fontMetrics().horizontalAdvance(target->placeholderText()) + kPadding);
 }
 
-TEST_F(HomePageTest, NarrowsTheListDown) {
+TEST_F(HomePageTest, FiltersTheDevices) {
     open();
     test->click("home-os-filter-windows");
     EXPECT_TRUE(test->shows("device-card-Front"));
     EXPECT_FALSE(test->shows("device-card-Studio"));
     test->click("home-group-1");
-    EXPECT_EQ(text("home-empty"), "No devices available") << "none of them is Lena's";
+    EXPECT_EQ(text("home-empty"), "No devices available") << "none of the Windows devices belongs to Lena";
     test->click("home-os-filter-all");
     EXPECT_TRUE(test->shows("device-card-Studio"));
     EXPECT_FALSE(test->shows("device-card-Front"));
@@ -139,7 +139,7 @@ TEST_F(HomePageTest, NarrowsTheListDown) {
     EXPECT_FALSE(test->shows("device-card-Studio"));
 }
 
-TEST_F(HomePageTest, ConnectsOrTellsWhyNot) {
+TEST_F(HomePageTest, ConnectsOrShowsWhyNot) {
     open();
     test->click("device-card-Front");
     EXPECT_TRUE(test->app.stage.notice()->text.now().startsWith("This device is offline"));
@@ -153,7 +153,7 @@ TEST_F(HomePageTest, ConnectsOrTellsWhyNot) {
     test->save_pictures("home-connecting");
 }
 
-TEST_F(HomePageTest, ConnectsToWhatIsTyped) {
+TEST_F(HomePageTest, ConnectsToATypedTarget) {
     open();
     test->type("home-target", "   ");
     test->press(Qt::Key_Return);
@@ -165,7 +165,7 @@ TEST_F(HomePageTest, ConnectsToWhatIsTyped) {
     EXPECT_FALSE(test->find("home-connect-button")->isEnabled());
 }
 
-TEST_F(HomePageTest, SaysThatThisComputerControlsNone) {
+TEST_F(HomePageTest, ShowsThatThisComputerCantControlOthers) {
     hardware = {.available = false, .reason = "no_hardware_backend", .backend = "", .detail = ""};
     open();
     const QString why = text("controller-unavailable-banner");
@@ -177,7 +177,7 @@ TEST_F(HomePageTest, SaysThatThisComputerControlsNone) {
     test->save_pictures("home-no-controller");
 }
 
-TEST_F(HomePageTest, ReloadsWhenAsked) {
+TEST_F(HomePageTest, ReloadsOnRequest) {
     open();
     const std::size_t before = loads();
     test->press(Qt::Key_F5);
@@ -194,26 +194,27 @@ TEST_F(HomePageTest, ReloadsWhenAsked) {
     EXPECT_FALSE(test->shows("home-notice"));
 }
 
-TEST_F(HomePageTest, IsUpToDateWhenItComesToTheFront) {
+TEST_F(HomePageTest, ReloadsWhenItIsShownAgain) {
     open();
     const std::size_t before = loads();
     test->app.stage.show(Page::Settings);
     test->app.stage.leave(Page::Settings);
     ASSERT_TRUE(wait_until([&] { return loads() == before + 1; }));
-    EXPECT_TRUE(test->shows("device-card-Front")) << "without a sign of it";
+    EXPECT_TRUE(test->shows("device-card-Front")) << "the old list stays visible while loading";
     test->library.answer<call::account_list_devices>({.devices = {device("New Mac", "macOS 15.1", "")}});
     EXPECT_TRUE(wait_until([&] { return test->shows("device-card-New"); }));
     Q_EMIT qGuiApp->applicationStateChanged(Qt::ApplicationActive);
-    EXPECT_TRUE(wait_until([&] { return loads() == before + 2; })) << "and when the window does";
+    EXPECT_TRUE(wait_until([&] { return loads() == before + 2; }))
+        << "the list reloads when the app becomes active, too";
     test->click("home-refresh");
-    EXPECT_EQ(loads(), before + 2) << "the same request";
+    EXPECT_EQ(loads(), before + 2) << "the request in progress is reused";
     EXPECT_TRUE(test->shows("home-devices-loading"));
 }
 
 TEST_F(HomePageTest, ReloadsWhenPulledDown) {
     open();
     const std::size_t before = loads();
-    QThread::msleep(350);  // else the wheel may have been scrolling
+    QThread::msleep(350);  // otherwise the wheel could still be scrolling
     turn_wheel(120);
     EXPECT_EQ(loads(), before);
     turn_wheel(120);

@@ -6,7 +6,7 @@
 
 namespace quillomar::app {
 
-/// The bar above the home page: who is signed in.
+/// The bar above the home page. Shows the signed-in user.
 class HomeTopBar : public QWidget {
     Q_OBJECT
  public:

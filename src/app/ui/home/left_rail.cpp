@@ -16,7 +16,7 @@ constexpr Text kTrustCenter{u"Trust Center", u"信任中心", u"信任中心"};
 
 constexpr int kGap = 6;
 
-/// How many there are, over the corner of an icon.
+/// Shows a number over the corner of an icon.
 class Badge : public QWidget {
  public:
     explicit Badge(QWidget* entry) : QWidget(entry) {
@@ -28,7 +28,8 @@ class Badge : public QWidget {
         constexpr int kEdge = 4;
         text_ = QString::number(count);
         const int width = std::max(kHeight, qCeil(text_width(text_, kType)) + 2 * kEdge);
-        const QPoint corner = parentWidget()->rect().center() + QPoint(9, -9);  // of the icon
+        // Upper right corner of the icon.
+        const QPoint corner = parentWidget()->rect().center() + QPoint(9, -9);
         setGeometry(corner.x() - kOverlap, corner.y() - kHeight + kOverlap + 3, width, kHeight);
         setVisible(count > 0);
         update();
@@ -74,7 +75,7 @@ class Entry : public Pressable {
     const bool selected_;
 };
 
-/// Tells whether somebody is signed in, and who.
+/// Shows whether a user is signed in, and who it is.
 class AccountPill : public Pressable {
  public:
     explicit AccountPill(const AccountSessionManager& account)

@@ -7,8 +7,8 @@ namespace quillomar::app {
 
 enum class LeftRailDest { Connect, Home };
 
-/// The way to all other pages, at the left of the first one: of Home when somebody is signed in, else of
-/// Connect.
+/// The links to all other pages, at the left edge of the first page. The first page is Home if a user is
+/// signed in, otherwise Connect.
 class LeftRail : public SideRail {
     Q_OBJECT
  public:

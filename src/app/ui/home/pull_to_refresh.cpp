@@ -8,9 +8,9 @@
 namespace quillomar::app {
 namespace {
 
-constexpr double kEnough = 80;        // pixels
-constexpr double kPixelsANotch = 40;  // of the wheel
-constexpr int kNotch = 120;           // as Qt counts
+constexpr double kEnough = 80;        // pixels after which the page is reloaded
+constexpr double kPixelsANotch = 40;  // per notch of the mouse wheel
+constexpr int kNotch = 120;           // angle of a notch, in Qt's unit
 constexpr std::chrono::milliseconds kRest{300};
 constexpr int kSide = 36;
 constexpr int kShadow = 6;

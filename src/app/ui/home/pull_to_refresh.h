@@ -9,14 +9,14 @@
 
 namespace quillomar::app {
 
-/// Reloads a page whose top is pulled down: by the pointer, or by the wheel turned beyond it. A wheel that
-/// has just scrolled up to the top doesn't count.
+/// Reloads a page when the user pulls its top down with the pointer, or turns the mouse wheel further up at
+/// the top. The wheel has no effect if it has only just scrolled to the top.
 class PullToRefresh : public QWidget {
     Q_OBJECT
  public:
     explicit PullToRefresh(QAbstractScrollArea* area);
 
-    /// The page is up to date again.
+    /// Call this when the page has been reloaded.
     void end();
 
  Q_SIGNALS:
@@ -33,9 +33,9 @@ class PullToRefresh : public QWidget {
 
     QAbstractScrollArea* const area_;
     std::optional<double> pressed_at_;
-    double way_ = 0;  ///< pulled so far, in pixels
+    double way_ = 0;  ///< pixels that the page has been pulled down so far
     bool refreshing_ = false;
-    QElapsedTimer scrolled_;  ///< since the wheel did something else
+    QElapsedTimer scrolled_;  ///< since the mouse wheel was last used for scrolling
     QTimer wheel_rests_;
     Wheel wheel_;
 };

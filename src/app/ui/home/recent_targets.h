@@ -6,7 +6,7 @@
 
 namespace quillomar::app {
 
-/// The computers that were reached from the connect page, the newest first. It forgets them with the page.
+/// The computers that were reached from the connect page, newest first. The list isn't saved.
 class RecentTargets : public GroupedSection {
     Q_OBJECT
  public:

@@ -52,7 +52,7 @@ Label* text(const char* name) {
     return label;
 }
 
-/// A text with the dot before it, which goes with it.
+/// Returns a widget with a separating dot and the label. Both scroll and disappear together.
 QWidget* further(Label* label) {
     auto* const dot = new Label(Words(u"·"_qs), kCaption, &AppPalette::label_tertiary);
     QWidget* const both = box(row({kAround, dot, kAround, label}));

@@ -10,7 +10,7 @@ namespace quillomar::app {
 class Label;
 class StatusDot;
 
-/// Where the connection stands, in one line at the bottom of a page.
+/// Shows the state of the connection in a single line at the bottom of a page.
 class SessionStatusBar : public QWidget {
     Q_OBJECT
  public:

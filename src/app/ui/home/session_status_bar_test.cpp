@@ -14,7 +14,7 @@ bridge::PopProbeStatus probe(bridge::PopProbeState state, const char* text) {
     return {state, text, state == bridge::PopProbeState::Failed, {}, {}};
 }
 
-TEST(SessionStatusBarTest, TellsOfTheAppAndThenOfTheSession) {
+TEST(SessionStatusBarTest, ShowsTheAppsStatusOrThatOfTheSession) {
     SessionWindow test;
     test.library.answer_always<call::quillomar_get_pop_probe_status>(
         probe(bridge::PopProbeState::Failed, "未连接"));

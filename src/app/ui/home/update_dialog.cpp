@@ -19,7 +19,8 @@ constexpr Text kDownload{u"Download", u"下载", u"下載"};
 constexpr Text kNoBrowser{u"Could not open your browser. Open this address manually:",
                           u"无法打开浏览器，请手动打开此地址：", u"無法開啟瀏覽器，請手動開啟此網址："};
 
-/// What the dialog closes with when it is no longer wanted, and not because the person has dismissed it.
+/// The dialog's result if the app has closed it because it is no longer needed. It is false if the user has
+/// dismissed the dialog.
 constexpr bool kSettled = true;
 
 }  // namespace

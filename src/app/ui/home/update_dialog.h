@@ -7,8 +7,7 @@
 
 namespace quillomar::app {
 
-/// The dialog about a new version, over the window as long as AccountSessionManager::required_update wants
-/// it.
+/// Shows the dialog about a new version while AccountSessionManager::required_update has a prompt.
 class UpdateDialog : public QObject {
     Q_OBJECT
  public:

@@ -16,7 +16,7 @@ const bridge::UpdateCheckResult kNewer{
     .release_notes_url = kOrigin + "/download",
     .current_version = "4.1.36"};
 
-TEST(UpdateDialogTest, OpensTheDownloadOrGivesItsAddress) {
+TEST(UpdateDialogTest, OpensTheDownloadOrShowsItsAddress) {
     Browser browser;
     TestWindow test;
     browser.refuse();
@@ -37,7 +37,7 @@ TEST(UpdateDialogTest, OpensTheDownloadOrGivesItsAddress) {
     EXPECT_EQ(browser.opened(), std::vector{*kNewer.release_notes_url});
 }
 
-TEST(UpdateDialogTest, StaysWhenTheUpdateIsRequired) {
+TEST(UpdateDialogTest, StaysOpenIfTheUpdateIsRequired) {
     const Browser browser;
     TestWindow test;
     RequiredUpdate& update = test.app.account.required_update;

@@ -5,12 +5,12 @@
 
 namespace quillomar::app {
 
-/// What the dialog holds in which a person makes this computer one of the account's hosts by the code of
-/// their authenticator. It stays open until that is done or given up.
+/// The content of the dialog in which the user adds this computer to the account's hosts, by entering a code
+/// from their authenticator. It stays open until that has succeeded or the user cancels.
 class AddThisComputerDialog : public QWidget {
     Q_OBJECT
  public:
-    /// The future has true when the computer was added. There is one such dialog at a time.
+    /// Opens the dialog, unless it is already open. Returns true if the computer has been added.
     static QFuture<bool> open(QWidget* context, Registration& registration);
 
  private:

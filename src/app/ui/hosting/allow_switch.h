@@ -22,7 +22,8 @@ class AllowSwitch : public AppSwitch {
     void refresh();
 
     App& app_;
-    QTimer look_;  ///< the service can be installed and removed without the app
+    /// Refreshes the state, because the service can also be installed and removed without the app.
+    QTimer look_;
 };
 
 }  // namespace quillomar::app

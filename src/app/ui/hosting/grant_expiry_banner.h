@@ -7,8 +7,8 @@
 
 namespace quillomar::app {
 
-/// Warns that this device may soon control no other, or may no longer. Else there is nothing to see. Pressed,
-/// it leads to where that can be changed.
+/// Warns the user if this device's permission to control others has expired or is about to. Otherwise, it is
+/// hidden. A click should open the page where the permission can be requested again.
 class GrantExpiryBanner : public Pressable {
     Q_OBJECT
  public:

@@ -7,8 +7,7 @@
 
 namespace quillomar::app {
 
-/// By which name and numbers this computer is known to others, for the page that shows when nobody is signed
-/// in.
+/// Shows the name and the ids of this computer. For the page that is shown while no user is signed in.
 class HostIdentityPanel : public QWidget {
     Q_OBJECT
  public:

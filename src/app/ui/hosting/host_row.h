@@ -6,14 +6,14 @@
 
 namespace quillomar::app {
 
-/// A line of the page about hosting that can be pressed: a sign, a title, and what it means in small.
+/// A row of the hosting page that can be pressed: an icon, a title, and an explanation in small text.
 class HostRow : public Pressable {
     Q_OBJECT
  public:
     HostRow(const char* name, const char* icon, Words title, Words subtitle = {});
 
     void set_sign(const char* icon, Ink ink) { icon_->set_icon(icon, ink); }
-    /// Of several ways, the one that holds: a screen reader tells it.
+    /// Shows whether this is the selected one of several options. Screen readers report it, too.
     void set_chosen(bool chosen) {
         setCheckable(true);
         setChecked(chosen);

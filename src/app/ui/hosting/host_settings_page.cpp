@@ -130,7 +130,8 @@ HostSettingsPage::HostSettingsPage(App& app)
     connect(bar, &TopBar::back, this, [this] { app_.stage.leave(Page::HostSettings); });
     connect(recheck_, &MacButton::clicked, &settings_, &HostSettings::refresh_host_settings);
     connect(qGuiApp, &QGuiApplication::applicationStateChanged, this, [this](Qt::ApplicationState state) {
-        if (state == Qt::ApplicationActive) settings_.refresh_permissions();  // they may have been given
+        // The user may have granted them.
+        if (state == Qt::ApplicationActive) settings_.refresh_permissions();
     });
     connect(&settings_, &HostSettings::changed, this, &HostSettingsPage::refresh);
     connect(&app.registration, &Registration::changed, this, &HostSettingsPage::refresh_registration);
@@ -162,7 +163,7 @@ void HostSettingsPage::show_error() {
     if (!settings_.error().empty() && error_->text() != before) bring_into_sight(error_);
 }
 
-// Whether it may be controlled
+// Remote control on or off
 
 QWidget* HostSettingsPage::make_allow_card() {
     auto* const move_first =
@@ -192,7 +193,7 @@ void HostSettingsPage::refresh_service() {
                                         : Words(kRunning));
 }
 
-// How controllers find it
+// Access ID
 
 QWidget* HostSettingsPage::make_id_card() {
     auto* const copy =
@@ -216,7 +217,7 @@ void HostSettingsPage::refresh_id() {
     id_hint_->say(!access_id.isEmpty() ? Words() : host_id.isEmpty() ? kNoId : kIdPending);
 }
 
-// Who may come in
+// Authorization method
 
 QWidget* HostSettingsPage::make_auth_card() {
     using Mode = HostAuthModeOption;
@@ -227,7 +228,7 @@ QWidget* HostSettingsPage::make_auth_card() {
     }
     connect(issue_code_, &MacButton::clicked, this, &HostSettingsPage::issue_one_time_code);
     no_auth_->setContentsMargins(8, 8, 8, 8);
-    // The lines' own edges let them stand below the title.
+    // The title is indented like the text in the rows below it.
     return new Card(column({row({new Label(kAuthorization, kTitle), 8, stretched(old_config_)}, {8, 8, 8, 0}),
                             no_auth_, account_trust_, permanent_password_, one_time_, issue_row_}),
                     12);
@@ -283,7 +284,7 @@ QFuture<void> HostSettingsPage::issue_one_time_code() {
         {.title = kCodeTitle, .content = box(column({code, 8, meaning})), .primary = {.label = kClose}});
 }
 
-// The account
+// Account registration
 
 QWidget* HostSettingsPage::make_registration_card() {
     connect(register_, &MacButton::clicked, this, &HostSettingsPage::register_host);
@@ -293,7 +294,7 @@ QWidget* HostSettingsPage::make_registration_card() {
 
 void HostSettingsPage::refresh_registration() {
     HostRegistration host = app_.registration.host();
-    // It may have got its identity since it was last to be registered.
+    // The computer may have got its host id after the last attempt to register it.
     if (host.state == HostRegistration::State::Unavailable && !app_.this_computer.host_id().empty())
         host.state = HostRegistration::State::Idle;
     const bool signed_in = app_.account.session().has_value();
@@ -311,7 +312,7 @@ void HostSettingsPage::register_host() {
         app_.registration.run_trust_startup_once();
 }
 
-// How it does
+// Log of the daemon
 
 QWidget* HostSettingsPage::make_log_section() {
     connect(log_toggle_, &HostRow::clicked, this,

@@ -9,7 +9,7 @@
 
 namespace quillomar::app {
 
-/// Where a person lets this computer be controlled, and says who may come in.
+/// Lets the user allow this computer to be controlled, and choose how controllers are authorized.
 class HostSettingsPage : public QWidget {
     Q_OBJECT
  public:

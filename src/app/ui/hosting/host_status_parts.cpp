@@ -144,7 +144,7 @@ std::vector<StatusChip> host_status_chips(const HelperServiceStatus& service,
     return chips;
 }
 
-// What the daemon tells
+// Runtime status
 
 RuntimeStatusCard::RuntimeStatusCard()
     : no_data_text_(new Label("host-no-runtime-data", {}, kBody, &AppPalette::label_secondary)),
@@ -237,7 +237,7 @@ void DaemonLogBox::paintEvent(QPaintEvent*) {
     painter.fillRect(QRectF(0, copy_->geometry().bottom() + 4, width(), hairline(painter)), kOverlayEdge);
 }
 
-// The account
+// Account registration
 
 RegistrationStatusRow::RegistrationStatusRow(Words label, Words hint)
     : hint_(std::move(hint)),

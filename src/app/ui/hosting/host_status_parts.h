@@ -6,16 +6,16 @@
 #include "app/ui/controls/scroll_page.h"
 #include "app/ui/controls/small_parts.h"
 
-/// What tells on the page about hosting how this computer's daemon does.
+/// Widgets of the hosting page that show the state of this computer's daemon.
 namespace quillomar::app {
 
-/// A short state with its sign: an icon in an outlined box, or a dot.
+/// A short status text, with an icon in an outlined box or with a dot.
 struct StatusChip {
-    const char* icon = nullptr;  ///< none: a dot
+    const char* icon = nullptr;  ///< if nullptr, a dot is shown
     Ink ink;
     Words text;
 };
-/// Some of them side by side, in as many lines as they need.
+/// Status chips side by side, in as many lines as necessary.
 class StatusChipRow : public QWidget {
     Q_OBJECT
  public:
@@ -35,11 +35,11 @@ class StatusChipRow : public QWidget {
     std::vector<StatusChip> chips_;
 };
 
-/// Whether the daemon runs, may do what it needs, and comes back with the next login.
+/// Returns chips that show whether the daemon is running, has all permissions, and starts at login.
 std::vector<StatusChip> host_status_chips(const HelperServiceStatus& service,
                                           const std::optional<HostPermissionProbe>& permissions);
 
-/// What the daemon itself tells: its relays, whom it trusts, how long it runs and where it listens.
+/// Shows what the daemon reports: its relays, the trusted controllers, its uptime and its address.
 class RuntimeStatusCard : public QWidget {
     Q_OBJECT
  public:
@@ -59,7 +59,7 @@ class RuntimeStatusCard : public QWidget {
     QWidget* const data_;
 };
 
-/// The newest lines of the daemon's log, the newest at the bottom.
+/// The latest lines of the daemon's log, with the newest at the bottom.
 class DaemonLogBox : public QWidget {
     Q_OBJECT
  public:
@@ -77,14 +77,14 @@ class DaemonLogBox : public QWidget {
     Label* const text_;
     Label* const empty_;
     ScrollArea* const scroll_;
-    bool at_end_ = true;  // then it stays there when more lines come
+    bool at_end_ = true;  // if true, it stays at the end when lines are added
 };
 
-/// How far the registration with the account is.
+/// Shows the state of this computer's registration with the account.
 class RegistrationStatusRow : public QWidget {
     Q_OBJECT
  public:
-    /// The hint is what to do first while there is nothing to register.
+    /// `hint` tells the user what to do first while the computer can't be registered.
     RegistrationStatusRow(Words label, Words hint);
 
     void show_registration(const HostRegistration& registration);

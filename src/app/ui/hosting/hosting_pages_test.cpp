@@ -18,7 +18,8 @@ using HostState = HostRegistration::State;
 
 const std::string kHostId = "c04f9a17d2b84e6690aa51f7e8d13be2";
 
-/// A computer with a host program and a service manager of the test's own, and an account that knows it.
+/// A computer with the test's own host program and service manager, and an account that contains this
+/// computer.
 class HostingPagesTest : public ::testing::Test {
  protected:
     HostingPagesTest() {
@@ -93,7 +94,7 @@ esac)");
     TestWindow test;
 };
 
-TEST_F(HostingPagesTest, LetsThisComputerBeControlled) {
+TEST_F(HostingPagesTest, EnableRemoteControlOfThisComputer) {
     test.app.stage.show(Page::Home);
     test.app.stage.show(Page::HostSettings);
     ASSERT_TRUE(wait_until([&] { return test.app.this_computer.service().has_value(); }));
@@ -123,7 +124,8 @@ TEST_F(HostingPagesTest, LetsThisComputerBeControlled) {
     test.click("host-register");
     test.type("host-registration-totp", "12a34");
     test.press(Qt::Key_Return);
-    EXPECT_EQ(test.find<QLineEdit>("host-registration-totp")->text(), "1234") << "nothing is asked";
+    EXPECT_EQ(test.find<QLineEdit>("host-registration-totp")->text(), "1234")
+        << "an incomplete code isn't sent";
     test.save_pictures("host-code");
     test.type("host-registration-totp", "1234567");
     test.press(Qt::Key_Return);
@@ -154,7 +156,7 @@ TEST_F(HostingPagesTest, LetsThisComputerBeControlled) {
     EXPECT_EQ(test.app.stage.pages(), std::vector{Page::Home});
 }
 
-TEST_F(HostingPagesTest, AsksForTheCodeOnceTheUserIsBack) {
+TEST_F(HostingPagesTest, AskForTheCodeWhenTheUserReturnsToThePage) {
     sign_in();
     test.library.answer_always<call::client_identity_load>(identity());
     test.library.answer_always<call::account_register_host>(
@@ -174,7 +176,7 @@ TEST_F(HostingPagesTest, AsksForTheCodeOnceTheUserIsBack) {
     test.save_pictures("this-device-needs-code");
 }
 
-TEST_F(HostingPagesTest, SaysWhoMayComeInAndHowTheDaemonDoes) {
+TEST_F(HostingPagesTest, ShowAuthorizationAndTheDaemonsStatus) {
     be_host();
     const auto now = std::to_string(base::unix_time_ms());
     write_state(
@@ -197,7 +199,7 @@ TEST_F(HostingPagesTest, SaysWhoMayComeInAndHowTheDaemonDoes) {
         return test.find("host-chips")->accessibleName() ==
                "Running · 4242, Permissions missing: 2, Starts at login";
     }));
-    test.app.this_computer.take_account_hosts({});  // as it was before the registration
+    test.app.this_computer.take_account_hosts({});  // like before the registration
     test.settle();
     EXPECT_EQ(text("device-display-id-value"), "384 192 07");
     EXPECT_EQ(text("host-trust"), "· epoch 12 · 3 controllers");
@@ -213,7 +215,7 @@ TEST_F(HostingPagesTest, SaysWhoMayComeInAndHowTheDaemonDoes) {
     test.type("host-password", "eight888");
     test.type("host-password-again", "eight889");
     test.press(Qt::Key_Return);
-    EXPECT_TRUE(test.shows("host-password")) << "they differ";
+    EXPECT_TRUE(test.shows("host-password")) << "the two passwords differ";
     test.type("host-password-again", "eight888");
     test.press(Qt::Key_Return);
     wait_until_idle();
@@ -259,7 +261,7 @@ TEST_F(HostingPagesTest, GivesTheDaemonTimeForItsRelaysAndControllers) {
     }
 }
 
-TEST_F(HostingPagesTest, TellsOnTheHomePageHowOthersConnect) {
+TEST_F(HostingPagesTest, ShowTheAccessIdOnTheHomePage) {
     test.app.stage.show(Page::Home);
     ASSERT_TRUE(wait_until([&] { return test.app.this_computer.service().has_value(); }));
     EXPECT_TRUE(test.shows("home-no-access-id"));
@@ -273,9 +275,9 @@ TEST_F(HostingPagesTest, TellsOnTheHomePageHowOthersConnect) {
 
     sign_in();
     ASSERT_TRUE(wait_until([&] { return test.app.registration.host().state == HostState::Unavailable; }));
-    be_host();  // by the command line, which doesn't register it
+    be_host();  // like on the command line, which doesn't register the computer
     auto* const allowed = test.find<AppSwitch>("home-allow-remote-control");
-    ASSERT_TRUE(wait_until([&] { return allowed->on(); })) << "it looks by itself";
+    ASSERT_TRUE(wait_until([&] { return allowed->on(); })) << "the state is checked periodically";
     test.app.stage.show(Page::HostSettings);
     ASSERT_TRUE(wait_until([&] { return text("host-registration-state") == "Not registered"; }));
     test.app.stage.leave(Page::HostSettings);
@@ -305,11 +307,11 @@ TEST_F(HostingPagesTest, TellsOnTheHomePageHowOthersConnect) {
     EXPECT_EQ(test.app.stage.pages().back(), Page::HostSettings);
 }
 
-TEST_F(HostingPagesTest, ShowsThisComputersNamesToWhoeverIsntSignedIn) {
+TEST_F(HostingPagesTest, ShowTheIdentityWithoutASignIn) {
     test.app.stage.show(Page::Connect);
     EXPECT_EQ(text("identity-access-state"), "—");
     test.click("identity-advanced-toggle");
-    EXPECT_EQ(text("identity-technical-state"), "—") << "no error before it has been a host";
+    EXPECT_EQ(text("identity-technical-state"), "—") << "a computer that was never a host shows no error";
     test.library.answer_always<call::client_identity_load>(identity());
     result(test.app.this_computer.load_host_alias());
     test.settle();
@@ -319,7 +321,7 @@ TEST_F(HostingPagesTest, ShowsThisComputersNamesToWhoeverIsntSignedIn) {
     EXPECT_EQ(copied_text().toStdString(), kHostId);
 }
 
-TEST_F(HostingPagesTest, WarnsOfAnExpiringGrant) {
+TEST_F(HostingPagesTest, WarnOfAnExpiringGrant) {
     auto* const banner = new GrantExpiryBanner;
     banner->setParent(&test.window);
     banner->show_expiry({});

@@ -6,11 +6,11 @@
 
 namespace quillomar::app {
 
-/// What the dialog holds in which a person chooses the password for this computer.
+/// The content of the dialog in which the user chooses this computer's permanent password.
 class PermanentPasswordDialog : public QWidget {
     Q_OBJECT
  public:
-    /// The future has nothing when it is given up.
+    /// Returns std::nullopt if the user cancels.
     static QFuture<std::optional<QString>> open(QWidget* context);
 
  private:

@@ -35,7 +35,7 @@ constexpr Text kTechnicalId{u"Technical ID", u"技术标识", u"技術識別碼"
 constexpr Text kControllers{u"Authorized controllers: %1", u"已授权控制端：%1", u"已授權控制端：%1"};
 constexpr Text kManage{u"Manage", u"管理", u"管理"};
 
-/// What something is called, and at the right how it is, above a line.
+/// A row with a label on the left and its value on the right, above a line.
 class PanelRow : public QWidget {
  public:
     PanelRow(Words name, const std::vector<Item>& value) {
@@ -66,7 +66,7 @@ Label* value_label(const char* name, const Type& type = kBody) {
 
 QWidget* make_this_device_panel(App& app) { return new ThisDevicePanel(app); }
 
-/// The id in large digits, smaller where there is little room.
+/// Shows the access ID in large digits, or in smaller ones if there isn't enough space.
 class ThisDevicePanel::AccessId : public QWidget {
  public:
     AccessId() {

@@ -7,10 +7,10 @@
 
 namespace quillomar::app {
 
-/// The home page's card about this computer. It looks after itself.
+/// Creates the home page's card about this computer. The card updates itself.
 QWidget* make_this_device_panel(App& app);
 
-/// How others connect to this computer, and whether they may.
+/// Shows how others can connect to this computer, and whether they are allowed to.
 class ThisDevicePanel : public QWidget {
     Q_OBJECT
  public:
@@ -32,12 +32,13 @@ class ThisDevicePanel : public QWidget {
     App& app_;
     GrantExpiryBanner* const grant_;
     AccessId* const access_id_;
-    QWidget* const reach_;     ///< the id with its button
-    QWidget* const no_reach_;  ///< what to do while there is none
+    QWidget* const reach_;     ///< access ID and its copy button
+    QWidget* const no_reach_;  ///< shown instead while there is no access ID
     Label* const password_;
     IconButton* const eye_;
     bool show_password_status_ = false;
-    bool code_wanted_ = false;  ///< since the user has allowed remote control
+    /// True after the user has allowed remote control, until the dialog for the code has been shown.
+    bool code_wanted_ = false;
     AppSwitch* const unattended_;
     Label* const technical_id_;
     Label* const trust_;

@@ -11,7 +11,7 @@ namespace {
 
 double pixels_per_point(const QPainter& painter) { return painter.device()->devicePixelRatioF(); }
 
-/// Each pixel of a row becomes the mean of those around it.
+/// Replaces each pixel by the average of its neighbours in the row.
 void soften_rows(QImage& image, int radius) {
     const int width = image.width();
     const int count = 2 * radius + 1;
@@ -36,7 +36,7 @@ void soften_rows(QImage& image, int radius) {
     }
 }
 
-/// Three times the mean of the neighbours comes close to a Gaussian blur.
+/// Approximates a Gaussian blur by averaging three times in each direction.
 QImage softened(QImage image, int radius) {
     if (radius < 1) return image;
     for (int turn = 0; turn < 2; ++turn) {
@@ -46,7 +46,7 @@ QImage softened(QImage image, int radius) {
     return image;
 }
 
-/// How far a shadow reaches beyond its box.
+/// Returns how far a shadow extends beyond its box.
 double reach(const Shadow& shadow) { return 1.5 * shadow.blur; }
 
 QPixmap shadow_picture(double radius, const Shadow& shadow, double ratio) {
@@ -65,7 +65,7 @@ QPixmap shadow_picture(double radius, const Shadow& shadow, double ratio) {
 
 struct Lines {
     QTextLayout layout;
-    QString rest;  ///< the last line, cut
+    QString rest;  ///< text of the last line, if it had to be shortened
     int count = 0;
     double width = 0;
 };
@@ -121,7 +121,7 @@ void draw_tinted_box(QPainter& painter, const QRectF& box, double radius, const 
 }
 
 void draw_shadow(QPainter& painter, const QRectF& box, double radius, const Shadow& shadow) {
-    constexpr double kSoft = 8;  // from here on nobody sees how fine the picture is
+    constexpr double kSoft = 8;  // from this blur on, a lower resolution is invisible
     const double ratio = shadow.blur < kSoft ? pixels_per_point(painter) : 1;
     const QString key =
         QString("shadow %1 %2 %3 %4").arg(radius).arg(shadow.blur).arg(shadow.colour.rgba()).arg(ratio);
@@ -130,7 +130,7 @@ void draw_shadow(QPainter& painter, const QRectF& box, double radius, const Shad
         picture = shadow_picture(radius, shadow, ratio);
         QPixmapCache::insert(key, picture);
     }
-    // The corners as they are, what lies between them stretched.
+    // Draws the corners in their original size, and stretches the parts between them.
     const double out = reach(shadow);
     const QRectF outside = box.translated(0, shadow.down).adjusted(-out, -out, out, out);
     const double edge = std::min({2 * out + radius, outside.width() / 2, outside.height() / 2});
@@ -239,7 +239,7 @@ QPixmap brand_picture(int side) {
 }
 
 QPixmap softened(const QPixmap& picture, double sigma) {
-    // What is this soft can be worked out on a small picture and stretched again.
+    // A strong blur can be computed on a small copy of the picture without a visible difference.
     constexpr int kShrink = 6;
     const double ratio = picture.devicePixelRatioF();
     const QSize small = (picture.size() / kShrink).expandedTo({1, 1});

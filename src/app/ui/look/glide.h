@@ -5,10 +5,11 @@
 
 namespace quillomar::app {
 
-/// A cubic Bézier curve by its two control points.
+/// Returns a cubic Bézier curve with these two control points.
 QEasingCurve cubic(double x1, double y1, double x2, double y2);
 
-/// A number that glides to its target and repaints its widget on the way. At rest it costs nothing.
+/// An animated number. It moves gradually to its target and repaints its widget on the way. Without movement
+/// it uses no CPU time.
 class Glide : public QVariantAnimation {
  public:
     Glide(QWidget* widget, int milliseconds, const QEasingCurve& curve = QEasingCurve::Linear);
@@ -17,7 +18,7 @@ class Glide : public QVariantAnimation {
     void jump(double target);
     operator double() const { return place_; }
 
-    /// All of them jump, as tests and pictures need it.
+    /// If true, all numbers jump to their targets. For tests and screenshots.
     static void set_instant(bool instant);
 
  protected:

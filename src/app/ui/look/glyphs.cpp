@@ -79,7 +79,8 @@ QPainterPath robot() {
 }
 
 QPainterPath apple() {
-    using Curve = std::array<double, 6>;  // two control points and the end, from where the last one ended
+    // Two control points and the end point, relative to the end of the previous curve.
+    using Curve = std::array<double, 6>;
     constexpr Curve kBody[] = {
         {-0.948, 0, -2.415, -1.078, -3.96, -1.04},       {-2.04, 0.027, -3.91, 1.183, -4.961, 3.014},
         {-2.117, 3.675, -0.546, 9.103, 1.519, 12.09},    {1.013, 1.454, 2.208, 3.09, 3.792, 3.039},
@@ -108,7 +109,7 @@ QPainterPath apple() {
     return path;
 }
 
-/// How much of its square a logo takes.
+/// Returns the part of its square that a logo fills.
 double logo_share(DeviceOs platform) {
     switch (platform) {
         case DeviceOs::MacOS:
@@ -156,7 +157,7 @@ void draw_status_dot(QPainter& painter, const QRectF& box, const StatusDotStyle&
 }
 
 QPainterPath platform_logo_path(DeviceOs platform) {
-    // Kept: to unite and subtract paths takes longer than to draw them.
+    // Cached, because it takes longer to combine the paths than to draw them.
     static const QPainterPath paths[] = {apple(), panes(), penguin(), robot(), monitor()};
     switch (platform) {
         case DeviceOs::MacOS:

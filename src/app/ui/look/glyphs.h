@@ -5,16 +5,16 @@
 
 #include "app/core/common/device_os.h"
 
-/// The signs that the app draws itself: status dots, logos of platforms, the arrow of a popover.
+/// Symbols that the app draws itself: status dots, logos of platforms, and the arrow of a popover.
 namespace quillomar::app {
 
-/// What states are told by, everywhere.
+/// States that are shown as a dot.
 enum class MacStatusKind {
     Ok,        ///< ready, online, signed in
-    Warn,      ///< works, but not as it should
+    Warn,      ///< works, but with problems
     Error,     ///< failed
     Off,       ///< offline, signed out
-    Pending,   ///< under way
+    Pending,   ///< in progress
     Disabled,  ///< not enabled
 };
 enum class MacStatusShape { Filled, Hollow, Ring, Slash };  // a ring is drawn like a hollow dot
@@ -27,14 +27,15 @@ StatusDotStyle status_dot_style(MacStatusKind kind);
 
 void draw_status_dot(QPainter& painter, const QRectF& box, const StatusDotStyle& style);
 
-/// In units of its own: only the proportions count.
+/// Returns the outline of a platform's logo. Only its proportions matter, not its size.
 QPainterPath platform_logo_path(DeviceOs platform);
-/// Moved and scaled into the middle of the square at the origin; the longer side takes `share` of it.
+/// Scales the path and moves it into the middle of a square that starts at the origin. The longer side of the
+/// path takes up `share` of the square.
 QPainterPath fit_path_to_square(const QPainterPath& path, double side, double share);
-/// In the middle of the box, as large as its shorter side allows.
+/// Draws the logo in the middle of the box, as large as the box's shorter side allows.
 void draw_platform_logo(QPainter& painter, const QRectF& box, DeviceOs platform, const QColor& colour);
 
-/// Its base has no outline, so it melts into the panel that it belongs to.
+/// Draws the arrow without an outline at its base, so that it merges with the popover's panel.
 void draw_popover_arrow(QPainter& painter, const QRectF& box, bool up, const QColor& fill,
                         const QColor& outline);
 

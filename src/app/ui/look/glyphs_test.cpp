@@ -16,7 +16,7 @@ QImage drawn(QSize size, Draw draw) {
     return image;
 }
 
-/// Where the picture isn't empty.
+/// Returns the bounding rectangle of all pixels that have been drawn.
 QRect inked(const QImage& image) {
     QRect all;
     for (int y = 0; y < image.height(); ++y)
@@ -25,7 +25,7 @@ QRect inked(const QImage& image) {
     return all;
 }
 
-TEST(GlyphsTest, LogosFillTheirShareOfTheSquare) {
+TEST(GlyphsTest, LogosHaveTheRightSize) {
     struct Case {
         DeviceOs platform;
         int width;
@@ -50,7 +50,7 @@ TEST(GlyphsTest, LogosFillTheirShareOfTheSquare) {
     }
 }
 
-TEST(GlyphsTest, LogosLieInTheMiddleOfAWideBox) {
+TEST(GlyphsTest, LogosAreCentredInAWideBox) {
     const QRect ink = inked(drawn({40, 20}, [](QPainter& painter) {
         draw_platform_logo(painter, {0, 0, 40, 20}, DeviceOs::Windows, Qt::black);
         draw_platform_logo(painter, {0, 0, 0, 20}, DeviceOs::Windows, Qt::black);
@@ -58,7 +58,7 @@ TEST(GlyphsTest, LogosLieInTheMiddleOfAWideBox) {
     EXPECT_EQ(ink, QRect(12, 2, 16, 16));
 }
 
-TEST(GlyphsTest, LogosHaveTheirHoles) {
+TEST(GlyphsTest, LogosHaveTransparentHoles) {
     const QImage penguin = drawn({100, 100}, [](QPainter& painter) {
         draw_platform_logo(painter, {0, 0, 100, 100}, DeviceOs::Linux, Qt::black);
     });
@@ -66,7 +66,7 @@ TEST(GlyphsTest, LogosHaveTheirHoles) {
     EXPECT_EQ(qAlpha(penguin.pixel(50, 12)), 255) << "the forehead";
 }
 
-TEST(GlyphsTest, OnlyTheSlashTellsOffFromTheOpenDots) {
+TEST(GlyphsTest, SlashedDotDiffersFromHollowDots) {
     const auto dot = [](MacStatusShape shape) {
         return drawn({20, 20}, [&](QPainter& painter) {
             draw_status_dot(painter, {0, 0, 20, 20}, {Qt::red, shape});

@@ -6,7 +6,7 @@
 namespace quillomar::app {
 namespace {
 
-/// Written as #AARRGGBB.
+/// Converts a colour that is written as 0xAARRGGBB.
 QColor argb(QRgb value) { return QColor::fromRgba(value); }
 
 }  // namespace
@@ -96,7 +96,7 @@ QColor Ink::now() const {
 QColor mixed(const QColor& from, const QColor& to, double place) {
     const double alpha = from.alphaF() + (to.alphaF() - from.alphaF()) * place;
     if (alpha <= 0) return Qt::transparent;
-    // Each colour counts as much as it covers, or what fades out would turn black on the way.
+    // Each colour is weighted by its opacity. Otherwise, a colour that fades out would turn black on the way.
     const double share = to.alphaF() * place / alpha;
     const auto between = [&](float a, float b) { return static_cast<float>(a + (b - a) * share); };
     return QColor::fromRgbF(between(from.redF(), to.redF()), between(from.greenF(), to.greenF()),

@@ -2,16 +2,17 @@
 
 #include <QColor>
 
-/// The app's colours, light or dark as Qt is. Both sets are asked for at each paint; nobody stores a colour.
+/// The app's colours. There is a light and a dark set, depending on the theme. Widgets request a colour
+/// whenever they paint and don't store it, because the theme can change.
 namespace quillomar::app {
 
 struct AppPalette {
     QColor window_background;  ///< pages, dialogs
     QColor surface;            ///< cards, grouped sections, popovers
     QColor sidebar;
-    QColor control_fill;    ///< fields, secondary buttons, the chosen segment
-    QColor track_fill;      ///< what segments and switches move in
-    QColor selection_fill;  ///< a chosen filter chip
+    QColor control_fill;    ///< fields, secondary buttons, selected segments
+    QColor track_fill;      ///< background of segmented controls and switches
+    QColor selection_fill;  ///< selected filter chips
     QColor hover_fill;
     QColor label_primary;
     QColor label_secondary;
@@ -28,7 +29,7 @@ struct AppPalette {
 };
 const AppPalette& app_palette();
 
-/// The smaller set of the panels that tell a state or show a list of their own.
+/// A smaller set of colours, for panels that show a state or a list.
 struct PanelColors {
     QColor panel_background;
     QColor panel_raised;
@@ -47,7 +48,7 @@ bool is_dark();
 
 inline constexpr QColor kFocusGlow{0x14, 0x7A, 0x86, 0x66};
 
-/// By which colour something is drawn: a member of the palettes, or a colour for each theme.
+/// A colour that depends on the theme: a member of a palette, or one colour for each theme.
 class Ink {
  public:
     Ink(QColor AppPalette::*member) : app_(member) {}
@@ -65,10 +66,10 @@ class Ink {
     QColor dark_;
 };
 
-/// Between two colours: `from` at 0, `to` at 1.
+/// Returns a mixture of two colours: `from` if `place` is 0, `to` if it is 1.
 QColor mixed(const QColor& from, const QColor& to, double place);
 QColor faded(QColor colour, double alpha);
-/// What is seen of a colour that lets through what lies below it.
+/// Returns the colour that is visible if a translucent colour is drawn over `below`.
 QColor laid_over(const QColor& colour, const QColor& below);
 
 }  // namespace quillomar::app

@@ -21,9 +21,10 @@ const QFont& face(const Type& type) {
     QFont font;
     font.setFamilies({type.monospaced ? "JetBrains Mono" : "Inter",
                       language() == Language::TraditionalChinese ? "Noto Sans CJK TC" : "Noto Sans CJK SC"});
-    font.setPointSizeF(type.size * 0.75);  // setPixelSize() takes whole pixels only
+    font.setPointSizeF(type.size * 0.75);  // setPixelSize() only takes whole pixels
     font.setWeight(static_cast<QFont::Weight>(type.weight));
-    if (type.monospaced) font.setStyleStrategy(QFont::PreferNoShaping);  // else "://" becomes one sign
+    // Otherwise "://" can become a single glyph.
+    if (type.monospaced) font.setStyleStrategy(QFont::PreferNoShaping);
     if (type.spacing != 0) font.setLetterSpacing(QFont::AbsoluteSpacing, type.spacing);
     return kept.emplace_back(type, language(), std::move(font)).font;
 }

@@ -6,7 +6,7 @@ namespace quillomar::app {
 
 inline constexpr int kSemibold = 600;
 
-/// How a text is set; sizes are in pixels.
+/// Describes how a text is displayed. Sizes are in pixels.
 struct Type {
     double size;
     int weight = 400;
@@ -23,11 +23,11 @@ inline constexpr Type kTitle{15, kSemibold};
 inline constexpr Type kHeading{17, kSemibold};
 inline constexpr Type kMono{12.5, 500, true, 0.2};
 
-/// From one line to the next, in whole pixels.
+/// Returns the distance from one line to the next, in whole pixels.
 int line_height(const Type& type);
 
-/// The font for it in the language of the moment. It is kept, since looking a family up costs more than
-/// drawing.
+/// Returns the font for the current language. Fonts are cached, because finding one takes longer than drawing
+/// the text.
 const QFont& face(const Type& type);
 
 }  // namespace quillomar::app

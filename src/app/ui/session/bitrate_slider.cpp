@@ -12,14 +12,14 @@ namespace {
 
 constexpr double kStep = 0.05;
 constexpr double kKnob = 14;
-constexpr double kValue = 44;  // at the right end
+constexpr double kValue = 44;  // width of the number at the right end
 
 }  // namespace
 
 BitrateSlider::BitrateSlider(const char* name, const Words& label) {
     setObjectName(name);
     setAccessibleName(label.now());
-    setRange(10, 30);  // in steps
+    setRange(10, 30);  // in steps of kStep
     setFocusPolicy(Qt::TabFocus);
     setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
     setCursor(Qt::PointingHandCursor);
@@ -28,7 +28,7 @@ BitrateSlider::BitrateSlider(const char* name, const Words& label) {
         factor_ = steps * kStep;
         update();
         Q_EMIT dragged(factor_);
-        if (!isSliderDown()) Q_EMIT settled();  // by a key or the wheel
+        if (!isSliderDown()) Q_EMIT settled();  // changed with the keyboard or the mouse wheel
     });
 }
 

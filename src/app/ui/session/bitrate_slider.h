@@ -6,13 +6,14 @@
 
 namespace quillomar::app {
 
-/// Chooses a factor from 0.5 to 1.5 and shows it. `dragged()` comes at each step, `settled()` at the end.
+/// Lets the user choose a factor from 0.5 to 1.5. Emits `dragged()` for each step, and `settled()` at the
+/// end.
 class BitrateSlider : public QAbstractSlider {
     Q_OBJECT
  public:
     BitrateSlider(const char* name, const Words& label);
 
-    /// Shows what is so.
+    /// Shows the actual factor.
     void set_factor(double factor);
 
     QSize sizeHint() const override { return {200, 24}; }
@@ -31,7 +32,7 @@ class BitrateSlider : public QAbstractSlider {
     void choose_at(double x);
     double groove() const;
 
-    double factor_ = 1;  // at first it may lie between two steps
+    double factor_ = 1;  // can be between two steps after set_factor()
 };
 
 }  // namespace quillomar::app

@@ -50,8 +50,8 @@ std::vector<Line> lines_of(const DiagnosticsReport& report) {
     return lines;
 }
 
-/// One below the other below the title, in as many columns as it takes to be no higher than this. Gives the
-/// size of all.
+/// Places the lines below the title. Starts a new column if the height would exceed `most`. Returns the total
+/// size.
 QSizeF place_lines(std::vector<Line>& lines, double most) {
     const double first = kPadding + line_height(kSmall) + 4;
     QPointF at(0, first);
@@ -66,7 +66,7 @@ QSizeF place_lines(std::vector<Line>& lines, double most) {
     return {at.x() + kWidth, lowest - kBetweenRows + kPadding};
 }
 
-/// In as many rows as they need.
+/// Creates the tiles and places them in as many rows as necessary.
 std::vector<Tile> tiles_of(const RemoteSession& session) {
     const auto& stats = *session.statistics();
     std::vector<Tile> tiles{{QString::number(shown_fps(stats, session.rates()), 'f', 0), "fps"},

@@ -7,14 +7,14 @@
 
 namespace quillomar::app {
 
-/// The figures of a session in the lower left corner of its picture, which keeps the pointer. They are drawn
-/// when they change, not with each picture.
+/// Shows the statistics of a session in the lower left corner of its video. Doesn't react to the pointer. The
+/// text is drawn again only when the statistics change, not for each video frame.
 class DiagnosticsOverlay : public QWidget {
     Q_OBJECT
  public:
     DiagnosticsOverlay(QWidget* picture, const RemoteSession& session);
 
-    /// There is nothing to see before there are statistics.
+    /// The overlay stays hidden until there are statistics.
     void set_wanted(bool wanted);
 
  protected:

@@ -71,7 +71,7 @@ void EndedSessionsPanel::refresh() {
     std::erase_if(cards_, [&](const auto& card) {
         if (std::ranges::find(all, card.first, &EndedSession::target) != all.end()) return false;
         card.second->hide();
-        card.second->deleteLater();  // its own button may be the caller
+        card.second->deleteLater();  // not now, because its own button may have caused this call
         return true;
     });
     for (const EndedSession& ended : all) {

@@ -27,7 +27,7 @@ class EndedSessionsPanelTest : public ::testing::Test {
         test.app.stage.show(Page::Home);
     }
 
-    /// As the X server reports it, so that a session sends it to its host.
+    /// Sends a key event like those from the X server. A session ignores events without a key code.
     void type_a() {
         constexpr quint32 kA = 30 + 8;
         QKeyEvent event(QEvent::KeyPress, Qt::Key_A, {}, kA, 0, 0, "a");
@@ -39,7 +39,7 @@ class EndedSessionsPanelTest : public ::testing::Test {
     SessionWindow test;
 };
 
-TEST_F(EndedSessionsPanelTest, WhatIsTypedWhileASessionEndsReachesNothingElse) {
+TEST_F(EndedSessionsPanelTest, IgnoresKeysRightAfterASessionHasEnded) {
     end(2);
     const std::size_t before = sent_keys();
     type_a();
@@ -56,7 +56,7 @@ TEST_F(EndedSessionsPanelTest, WhatIsTypedWhileASessionEndsReachesNothingElse) {
     })) << "the keyboard works again after a pause";
 }
 
-TEST_F(EndedSessionsPanelTest, WhatIsTypedIntoOneSessionDoesntReachANewOne) {
+TEST_F(EndedSessionsPanelTest, KeysDontReachANewlyOpenedSession) {
     test.click("session-tab-2");
     test.find("remote-video")->setFocus();
     type_a();
@@ -139,7 +139,7 @@ TEST_F(EndedSessionsPanelTest, SaysWhichSessionHasEndedUntilItIsDismissed) {
     EXPECT_FALSE(test.shows("ended-session"));
 }
 
-TEST_F(EndedSessionsPanelTest, AnotherSessionIsShownOnlyWhenTheUserOpensIt) {
+TEST_F(EndedSessionsPanelTest, ShowsAnotherSessionOnlyIfTheUserOpensIt) {
     end(2);
     EXPECT_EQ(test.app.sessions.active(), nullptr);
     test.click("rail-sessions");

@@ -2,7 +2,7 @@
 
 #include <QGuiApplication>
 
-#include <X11/XKBlib.h>  // after Qt, whose names its macros spoil
+#include <X11/XKBlib.h>  // after Qt, because its macros conflict with Qt's names
 
 namespace quillomar::app {
 

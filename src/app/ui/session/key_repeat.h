@@ -2,8 +2,8 @@
 
 namespace quillomar::app {
 
-/// Whether a key that is held is pressed again and again without being released in between. Else Qt has to
-/// guess which releases are real, and now and then it guesses wrong.
+/// If `on` is true, the X server reports a held key as repeated presses without releases in between.
+/// Otherwise, Qt has to guess which releases are real, and sometimes guesses wrong.
 void set_held_keys_only_press(bool on);
 
 }  // namespace quillomar::app

@@ -59,7 +59,7 @@ QSize LinkStateChip::minimumSizeHint() const {
     return {static_cast<int>(std::ceil(kChipEdge + kDot + kChipGap + state + kChipEdge)) + 1, 22};
 }
 
-/// With room for larger figures: the toolbar mustn't move with each of them.
+/// Reserves space for larger numbers, so that the toolbar doesn't move when they change.
 QSize LinkStateChip::sizeHint() const {
     const double figures = text_width("000 fps · 000 ms", kFigures);
     return minimumSizeHint() + QSize(static_cast<int>(std::ceil(kChipGap + figures)), 0);
@@ -110,7 +110,7 @@ void SessionLinkStrip::paintEvent(QPaintEvent*) {
     draw_status_dot(painter, {kEdge, (height() - kDot) / 2, kDot, kDot},
                     status_dot_style(link_state_kind(session_.link.state())));
 
-    // The name keeps at most a third of the room, and the status the rest.
+    // The name gets up to a third of the width, and the status the rest.
     const double left = kEdge + kDot + kGap;
     const double dot = 2 * kAround + text_width(between, kCaption);
     const double room = width() - kEdge - left - dot;

@@ -5,19 +5,19 @@
 #include "app/core/session/remote_session.h"
 #include "app/ui/look/glyphs.h"
 
-/// How the connection to a remote computer is doing, over and under its picture.
+/// Widgets above and below a remote video that show the state of its connection.
 namespace quillomar::app {
 
 MacStatusKind link_state_kind(SessionLinkState state);
 
-/// The state with the pictures a second and the latency, in the toolbar.
+/// Shows the state, the frame rate and the latency in the toolbar.
 class LinkStateChip : public QWidget {
     Q_OBJECT
  public:
     explicit LinkStateChip(const RemoteSession& session);
 
     QSize sizeHint() const override;
-    /// Of the state alone.
+    /// Returns the size without frame rate and latency.
     QSize minimumSizeHint() const override;
 
  protected:
@@ -31,7 +31,7 @@ class LinkStateChip : public QWidget {
     QString figures_;
 };
 
-/// The state in full, with the session's name, under the picture.
+/// Shows the complete status text and the session's name below the video.
 class SessionLinkStrip : public QWidget {
     Q_OBJECT
  public:

@@ -9,10 +9,11 @@
 
 namespace quillomar::app {
 
-/// A picture of the whole window, among the logs. Nothing when it can't be written.
+/// Saves a screenshot of the whole window in the folder of the logs. Returns std::nullopt if it can't be
+/// saved.
 std::optional<std::filesystem::path> capture_diagnostics_screenshot(QWidget* window);
 
-/// Hands a problem over: the picture and the logs, in a folder that the person chooses and then sees.
+/// Saves a screenshot and the logs in a folder that the user selects, and then opens that folder.
 class ProblemReport : public QObject {
     Q_OBJECT
  public:

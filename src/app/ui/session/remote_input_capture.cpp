@@ -9,7 +9,7 @@ namespace quillomar::app {
 namespace {
 
 int usage_of(const QKeyEvent& event) {
-    constexpr quint32 kX11Offset = 8;  // to the kernel's codes
+    constexpr quint32 kX11Offset = 8;  // added to the kernel's key codes
     return event.nativeScanCode() < kX11Offset ? 0 : hid_usage(event.nativeScanCode() - kX11Offset);
 }
 
@@ -37,7 +37,8 @@ bool RemoteInputCapture::eventFilter(QObject* watched, QEvent* event) {
         return false;
     }
     switch (event->type()) {
-        case QEvent::ShortcutOverride: event->accept(); return true;  // so that it comes as a key, too
+        // Otherwise it could be handled as a shortcut here.
+        case QEvent::ShortcutOverride: event->accept(); return true;
         case QEvent::KeyPress:
         case QEvent::KeyRelease: return take_key(*static_cast<QKeyEvent*>(event));
         case QEvent::MouseButtonPress:
@@ -80,7 +81,7 @@ void RemoteInputCapture::take_mouse(const QMouseEvent& event) {
     }
 }
 
-/// Qt turns the wheel's axes while Alt is held, which is for the remote computer to do.
+/// Qt swaps the wheel's axes while Alt is held. Reverts this, because the remote computer does the same.
 void RemoteInputCapture::take_wheel(const QWheelEvent& event) {
     constexpr double kPixelsPerClick = 50, kAnglePerClick = 120;
     const QPoint turned =

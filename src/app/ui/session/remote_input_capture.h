@@ -10,15 +10,15 @@ class QWheelEvent;
 
 namespace quillomar::app {
 
-/// Sends the events of keyboard, mouse and wheel in a remote picture to the remote computer. While the
-/// picture has the focus, only Ctrl+Alt+Home is left for the app.
+/// Sends keyboard, mouse and wheel events in a remote video to the remote computer. While the video has the
+/// focus, the app itself only handles Ctrl+Alt+Home.
 class RemoteInputCapture : public QObject {
     Q_OBJECT
  public:
-    /// Lives as long as the view.
+    /// Owned by the view.
     RemoteInputCapture(RemoteVideoView* view, RemoteSession& session);
 
-    /// Takes the pointer's way over a widget that lies between the view and the screen's edge, too.
+    /// Also sends pointer movements over a widget between the view and the edge of the screen.
     void follow_over(QWidget* neighbour);
 
  Q_SIGNALS:
@@ -33,7 +33,7 @@ class RemoteInputCapture : public QObject {
     void take_wheel(const QWheelEvent& event);
 
     RemoteVideoView* const view_;
-    const QPointer<RemoteSession> session_;  // may go first when a tab closes
+    const QPointer<RemoteSession> session_;  // can be deleted before the view when a tab is closed
 };
 
 }  // namespace quillomar::app

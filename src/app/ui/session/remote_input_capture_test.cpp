@@ -23,7 +23,7 @@ class RemoteInputCaptureTest : public ::testing::Test, protected ShownSession {
     }
     ~RemoteInputCaptureTest() override { delete view; }
 
-    /// As the X server's keyboard sends them; 0 for an event that comes from no key.
+    /// Sends a key event like those from the X server. If `kernel_code` is 0, no key has caused the event.
     void key(QEvent::Type type, quint32 kernel_code, quint32 x11_state = 0, bool repeats = false) {
         QKeyEvent event(type, Qt::Key_Tab, Qt::NoModifier, kernel_code ? kernel_code + 8 : 0, 0, x11_state,
                         "", repeats);
@@ -55,7 +55,7 @@ class RemoteInputCaptureTest : public ::testing::Test, protected ShownSession {
     std::size_t seen_ = 0;
 };
 
-TEST_F(RemoteInputCaptureTest, TakesEveryKeyThatThereIs) {
+TEST_F(RemoteInputCaptureTest, CapturesEveryKnownKey) {
     int shortcuts = 0;
     new QShortcut(Qt::Key_Tab, &page, [&] { ++shortcuts; });
     key(QEvent::KeyPress, KEY_TAB);
@@ -69,7 +69,7 @@ TEST_F(RemoteInputCaptureTest, TakesEveryKeyThatThereIs) {
     EXPECT_THAT(sent(), IsEmpty());
 }
 
-TEST_F(RemoteInputCaptureTest, SendsButtonsAsTheyAreThen) {
+TEST_F(RemoteInputCaptureTest, SendsTheButtonsThatAreStillPressed) {
     const QPoint middle = view->rect().center();
     QTest::mousePress(view, Qt::LeftButton, {}, middle);
     QTest::mousePress(view, Qt::MiddleButton, {}, middle);
@@ -82,7 +82,7 @@ TEST_F(RemoteInputCaptureTest, SendsButtonsAsTheyAreThen) {
                                     "mouse 1 2", "mouse 2 0", "mouse 1 2", "mouse 2 0"));
 }
 
-TEST_F(RemoteInputCaptureTest, AWheelClickIs50Pixels) {
+TEST_F(RemoteInputCaptureTest, OneWheelClickScrolls50Pixels) {
     const auto turn = [&](QPoint angle, Qt::KeyboardModifiers modifiers) {
         const QPointF middle = view->rect().center();
         QWheelEvent event(middle, view->mapToGlobal(middle), {}, angle, Qt::NoButton, modifiers,
@@ -91,17 +91,17 @@ TEST_F(RemoteInputCaptureTest, AWheelClickIs50Pixels) {
     };
     turn({0, 120}, {});
     turn({-240, 0}, {});
-    turn({-120, 0}, Qt::AltModifier);  // downwards, as Qt tells it while Alt is held
+    turn({-120, 0}, Qt::AltModifier);  // downwards, as Qt reports it while Alt is held
     EXPECT_THAT(sent(), ElementsAre("scroll 0 -50", "scroll 100 0", "scroll 0 50"));
 }
 
-TEST_F(RemoteInputCaptureTest, ReleasesWhatIsHeldWhenThePictureIsLeft) {
+TEST_F(RemoteInputCaptureTest, ReleasesKeysAndButtonsWhenTheViewIsLeft) {
     const struct {
         const char* how;
         std::function<void()> leave;
     } ways[] = {{"another control", [&] { other->setFocus(); }},
                 {"another tab", [&] { view->hide(); }},
-                {"the end", [&] { session.end(); }}};
+                {"end of the session", [&] { session.end(); }}};
     other->setFocusPolicy(Qt::StrongFocus);
     for (const auto& way : ways) {
         view->show();

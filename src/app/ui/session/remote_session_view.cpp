@@ -32,7 +32,7 @@ RemoteSessionView::RemoteSessionView(App& app, std::int64_t tab)
     controls_ = new RemoteViewControls(this, toolbar_, settings_, switcher_);
     diagnostics_ = new DiagnosticsOverlay(video_, session_);
     video_->installEventFilter(this);
-    // Whoever presses something in the toolbar goes on typing into the picture
+    // After a click in the toolbar, keys are still sent to the remote computer.
     setFocusPolicy(Qt::ClickFocus);
     setFocusProxy(video_);
 
@@ -64,7 +64,7 @@ void RemoteSessionView::toggle(Panel panel) {
     refresh();
 }
 
-/// It begins anew each time, but for what is on its way.
+/// Opens or closes the file panel. It starts at the top folder each time, but keeps the transfers.
 void RemoteSessionView::show_files(bool shown) {
     if (shown == (files_ != nullptr)) return;
     if (shown) {

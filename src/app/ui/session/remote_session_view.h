@@ -14,7 +14,7 @@ class SessionSwitcher;
 class SessionToolbar;
 class StreamSettingsPanel;
 
-/// All that a tab shows of its remote desktop: the picture with what lies around and above it.
+/// The content of a session's tab: the remote video, and everything around and above it.
 class RemoteSessionView : public QWidget {
     Q_OBJECT
  public:
@@ -28,7 +28,7 @@ class RemoteSessionView : public QWidget {
     void resizeEvent(QResizeEvent* event) override;
 
  private:
-    /// What is open beside the picture; one at a time.
+    /// The panel that is open. Only one can be open at a time.
     enum class Panel { None, StreamSettings, Files };
     void toggle(Panel panel);
     void show_files(bool shown);
@@ -43,7 +43,7 @@ class RemoteSessionView : public QWidget {
     StreamSettingsPanel* settings_;
     RemoteViewControls* controls_;
     DiagnosticsOverlay* diagnostics_;
-    FilePanel* files_ = nullptr;  // while it is open
+    FilePanel* files_ = nullptr;  // while the panel is closed
     Panel panel_ = Panel::None;
     bool diagnostics_shown_ = false;
 };

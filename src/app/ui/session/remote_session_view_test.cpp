@@ -26,16 +26,16 @@ class RemoteSessionViewTest : public ::testing::Test {
         test.receive(1, {1600, 900});
         test.window.resize(kWindow);
         test.settle();
-        leave_toolbar();  // where the pointer may be since the test before
+        leave_toolbar();  // the previous test may have left the pointer there
     }
     RemoteViewControls& controls() { return *test.find<RemoteViewControls>("remote-view-controls"); }
-    /// Into the middle of the picture.
+    /// Moves the pointer to the middle of the video.
     void leave_toolbar() { test.hover("remote-video"); }
 
     SessionWindow test{kWindow};
 };
 
-TEST_F(RemoteSessionViewTest, TheToolbarOpensForThePointerAndClosesWithoutIt) {
+TEST_F(RemoteSessionViewTest, ToolbarOpensAndClosesWithThePointer) {
     controls().hides_after = 30ms;
     EXPECT_FALSE(test.shows("toolbar-quality"));
     test.open_toolbar();
@@ -45,7 +45,7 @@ TEST_F(RemoteSessionViewTest, TheToolbarOpensForThePointerAndClosesWithoutIt) {
     leave_toolbar();
     EXPECT_TRUE(wait_until([&] { return !controls().is_expanded(); }));
 
-    // A panel keeps it open
+    // An open panel keeps the toolbar open.
     test.open_toolbar();
     test.click("toolbar-quality");
     leave_toolbar();
@@ -56,14 +56,14 @@ TEST_F(RemoteSessionViewTest, TheToolbarOpensForThePointerAndClosesWithoutIt) {
     EXPECT_TRUE(wait_until([&] { return !controls().is_expanded(); }));
 }
 
-TEST_F(RemoteSessionViewTest, APointerBelowThePictureIsAtTheRemoteScreensLowerEdge) {
+TEST_F(RemoteSessionViewTest, PointerBelowTheVideoIsAtItsLowerEdge) {
     test.hover("session-link-strip");
     const auto [session, event] = test.library.asked<call::session_send_input_event>().back();
     EXPECT_EQ(event.pointer_action, bridge::PointerActionDto::Move);
     EXPECT_EQ(event.y, 899 << 16);
 }
 
-TEST_F(RemoteSessionViewTest, TheKeyboardKeepsTheToolbarOpenAndGoesBackToThePicture) {
+TEST_F(RemoteSessionViewTest, KeyboardFocusKeepsTheToolbarOpen) {
     controls().hides_after = 1ms;
     test.find("toolbar-show")->setFocus(Qt::TabFocusReason);
     test.press(Qt::Key_Space);
@@ -75,8 +75,8 @@ TEST_F(RemoteSessionViewTest, TheKeyboardKeepsTheToolbarOpenAndGoesBackToThePict
     EXPECT_TRUE(test.find("remote-video")->hasFocus());
 }
 
-TEST_F(RemoteSessionViewTest, WithoutAMouseTheToolbarIsReachedByAShortcut) {
-    constexpr quint32 kHome = 102 + 8;  // as the X server numbers it
+TEST_F(RemoteSessionViewTest, ShortcutOpensTheToolbar) {
+    constexpr quint32 kHome = 102 + 8;  // key code of the X server
     const auto press_home = [&](Qt::KeyboardModifiers modifiers) {
         QKeyEvent event(QEvent::KeyPress, Qt::Key_Home, modifiers, kHome, 0, 0);
         QApplication::sendEvent(test.find("remote-video"), &event);
@@ -84,7 +84,7 @@ TEST_F(RemoteSessionViewTest, WithoutAMouseTheToolbarIsReachedByAShortcut) {
     };
     test.find("remote-video")->setFocus();
     press_home(Qt::ControlModifier);
-    EXPECT_TRUE(test.find("remote-video")->hasFocus()) << "that is for the remote computer";
+    EXPECT_TRUE(test.find("remote-video")->hasFocus()) << "this shortcut belongs to the remote computer";
     press_home(Qt::ControlModifier | Qt::AltModifier);
     EXPECT_TRUE(test.find("toolbar-quality")->hasFocus());
     test.press(Qt::Key_Escape);
@@ -92,7 +92,7 @@ TEST_F(RemoteSessionViewTest, WithoutAMouseTheToolbarIsReachedByAShortcut) {
     EXPECT_FALSE(controls().is_expanded());
 }
 
-TEST_F(RemoteSessionViewTest, FiguresThatArriveDontKeepTheToolbarOpen) {
+TEST_F(RemoteSessionViewTest, StatusUpdatesDontKeepTheToolbarOpen) {
     controls().hides_after = 100ms;
     test.open_toolbar();
     leave_toolbar();
@@ -102,7 +102,7 @@ TEST_F(RemoteSessionViewTest, FiguresThatArriveDontKeepTheToolbarOpen) {
     }));
 }
 
-TEST_F(RemoteSessionViewTest, ThePointerBesideTheToolbarIsThePictures) {
+TEST_F(RemoteSessionViewTest, ClicksBesideTheToolbarReachTheVideo) {
     test.open_toolbar();
     QWidget* const view = test.find("session-view-1");
     QWidget* const video = test.find("remote-video");
@@ -125,7 +125,7 @@ class Paints : public QObject {
     }
 };
 
-TEST_F(RemoteSessionViewTest, TheToolbarIsNotPaintedWithEachPicture) {
+TEST_F(RemoteSessionViewTest, ToolbarIsntRepaintedWithEachVideoFrame) {
     test.open_toolbar();
     test.click("toolbar-quality");
     const Paints picture(test.find("remote-video")), button(test.find("toolbar-sound")),
@@ -139,7 +139,7 @@ TEST_F(RemoteSessionViewTest, TheToolbarIsNotPaintedWithEachPicture) {
     EXPECT_EQ(setting.count, 0);
 }
 
-TEST_F(RemoteSessionViewTest, NoWindowIsTooNarrowForAWholeToolbar) {
+TEST_F(RemoteSessionViewTest, ToolbarFitsIntoNarrowWindows) {
     for (const int width : {1200, 1000, 960, 800, 620, 590, 400}) {
         test.window.resize(width, 700);
         test.settle();
@@ -153,7 +153,7 @@ TEST_F(RemoteSessionViewTest, NoWindowIsTooNarrowForAWholeToolbar) {
     }
 }
 
-TEST_F(RemoteSessionViewTest, IsDraggedOutOfTheWayAndComesBackFromNearby) {
+TEST_F(RemoteSessionViewTest, ToolbarCanBeDraggedAndSnapsBack) {
     test.open_toolbar();
     const QPoint home = controls().pos();
     const auto drag = [&](QPoint way) {
@@ -176,13 +176,13 @@ TEST_F(RemoteSessionViewTest, IsDraggedOutOfTheWayAndComesBackFromNearby) {
     EXPECT_TRUE(test.find("session-view-1")->rect().intersects(controls().geometry()));
 }
 
-TEST_F(RemoteSessionViewTest, WhoPressesAButtonGoesOnTypingIntoThePicture) {
+TEST_F(RemoteSessionViewTest, VideoKeepsTheFocusAfterAToolbarClick) {
     test.open_toolbar();
     test.click("toolbar-diagnostics");
     EXPECT_EQ(QApplication::focusWidget()->objectName(), "remote-video");
 }
 
-TEST_F(RemoteSessionViewTest, AMuteThatFailsIsNotShownAsOne) {
+TEST_F(RemoteSessionViewTest, ShowsMutedOnlyIfMutingHasSucceeded) {
     test.open_toolbar();
     const auto label = [&] { return test.find<QAbstractButton>("toolbar-sound")->text(); };
     test.library.answer<call::session_set_audio_muted>({.error = {{}}});
@@ -192,14 +192,14 @@ TEST_F(RemoteSessionViewTest, AMuteThatFailsIsNotShownAsOne) {
     test.click("toolbar-sound");
     EXPECT_EQ(label(), "Muted");
 
-    // The next session of the library hasn't heard of it
+    // The library's next session is muted, too.
     test.library.answer<call::session_set_audio_muted>({});
     test.app.sessions.renew_session(1, 5);
     EXPECT_EQ(test.library.asked<call::session_set_audio_muted>().back(), std::tuple(5, true));
     EXPECT_EQ(label(), "Muted");
 }
 
-TEST_F(RemoteSessionViewTest, TheRemoteDisplayIsSwitchedToAnotherMode) {
+TEST_F(RemoteSessionViewTest, SwitchesTheRemoteDisplaysMode) {
     test.tell(1, {.supported_resolutions = bridge::SupportedResolutions{
                       .modes = {{.width = 1920, .height = 1080}, {.width = 2560, .height = 1440}},
                       .original_width = 2560,
@@ -217,7 +217,7 @@ TEST_F(RemoteSessionViewTest, TheRemoteDisplayIsSwitchedToAnotherMode) {
     EXPECT_FALSE(test.find("resolution-picker")->isEnabled());
 }
 
-TEST_F(RemoteSessionViewTest, TheHostHearsOfABitrateThatTheWheelHasChosen) {
+TEST_F(RemoteSessionViewTest, SendsABitrateChosenWithTheWheel) {
     test.library.answer_always<call::session_apply_video_options>({});
     test.open_toolbar();
     test.click("toolbar-quality");
@@ -232,10 +232,10 @@ TEST_F(RemoteSessionViewTest, TheHostHearsOfABitrateThatTheWheelHasChosen) {
     test.save_pictures("session-bitrate");
 }
 
-TEST_F(RemoteSessionViewTest, FiguresLieOverThePictureAndLeaveItThePointer) {
+TEST_F(RemoteSessionViewTest, DiagnosticsOverlayLetsThePointerThrough) {
     test.open_toolbar();
     test.click("toolbar-diagnostics");
-    EXPECT_FALSE(test.shows("diagnostics-overlay")) << "there are none yet";
+    EXPECT_FALSE(test.shows("diagnostics-overlay")) << "there are no statistics yet";
     bridge::VideoReceiveStats stats;
     stats.fps = 60;
     stats.codec = "vp9";
@@ -259,10 +259,10 @@ TEST_F(RemoteSessionViewTest, FiguresLieOverThePictureAndLeaveItThePointer) {
     test.window.resize(800, 480);
     test.settle();
     test.save_pictures("session-diagnostics-low");
-    EXPECT_EQ(overlay->visibleRegion().boundingRect(), overlay->rect()) << "no figure is cut off";
+    EXPECT_EQ(overlay->visibleRegion().boundingRect(), overlay->rect()) << "all rows must be visible";
 }
 
-TEST_F(RemoteSessionViewTest, FilesCanBeClosedInALowWindowToo) {
+TEST_F(RemoteSessionViewTest, FilePanelCanBeClosedInALowWindow) {
     std::filesystem::create_directories(std::filesystem::path(qgetenv("HOME").toStdString()) / "Downloads");
     test.window.resize(800, 480);
     test.open_toolbar();
@@ -284,7 +284,7 @@ TEST_F(RemoteSessionViewTest, FilesCanBeClosedInALowWindowToo) {
     test.click("files-close");
     EXPECT_FALSE(test.shows("file-panel"));
 
-    // What is on its way is still there for whoever has been at the home page
+    // The transfers are still listed after a visit to the home page.
     test.app.stage.leave(Page::Sessions);
     test.app.stage.show(Page::Sessions);
     test.settle();
@@ -293,7 +293,7 @@ TEST_F(RemoteSessionViewTest, FilesCanBeClosedInALowWindowToo) {
     EXPECT_EQ(test.find<Label>("pull-name-0")->text(), "street.txt");
 }
 
-TEST_F(RemoteSessionViewTest, AReportIsWrittenIntoTheFolderThatThePersonChooses) {
+TEST_F(RemoteSessionViewTest, WritesAReportIntoTheChosenFolder) {
     const quillomar::testing::TemporaryFolder folder;
     Browser files;
     std::filesystem::create_directories(log_directory());
@@ -308,7 +308,7 @@ TEST_F(RemoteSessionViewTest, AReportIsWrittenIntoTheFolderThatThePersonChooses)
     EXPECT_EQ(test.app.stage.notice()->text.now().toStdString(),
               "The problem report is in " + folder.path().string());
     const auto written = std::filesystem::directory_iterator(folder.path());
-    ASSERT_NE(written, std::filesystem::directory_iterator()) << "nothing is there";
+    ASSERT_NE(written, std::filesystem::directory_iterator()) << "the folder is empty";
     EXPECT_TRUE(written->path().filename().string().starts_with("quillomar-screen-"));
 }
 
@@ -326,7 +326,7 @@ TEST_F(RemoteSessionViewTest, DisconnectLeavesFullScreenAndCanBePressedOnce) {
     EXPECT_EQ(test.app.stage.pages(), std::vector{Page::Start});
 }
 
-TEST_F(RemoteSessionViewTest, WithLittleRoomTheRestIsInAMenu) {
+TEST_F(RemoteSessionViewTest, NarrowToolbarMovesButtonsIntoAMenu) {
     test.window.resize(599, 700);
     test.open_toolbar();
     EXPECT_FALSE(test.shows("toolbar-fullscreen"));
@@ -342,7 +342,8 @@ TEST_F(RemoteSessionViewTest, WithLittleRoomTheRestIsInAMenu) {
     EXPECT_FALSE(test.shows("toolbar-more"));
     test.save_pictures("session-600");
     const QWidget* const disconnect = test.find("toolbar-disconnect");
-    EXPECT_EQ(disconnect->visibleRegion().boundingRect(), disconnect->rect()) << "it can be reached";
+    EXPECT_EQ(disconnect->visibleRegion().boundingRect(), disconnect->rect())
+        << "the whole button must be visible";
 }
 
 }  // namespace

@@ -17,7 +17,7 @@ constexpr Text kWaiting{u"Waiting for remote screen…", u"正在等待远程画
 constexpr QColor kGround{0x10, 0x12, 0x16}, kInk{255, 255, 255, 130};
 constexpr QColor kVeil{0, 0, 0, 110};
 constexpr int kIcon = 34, kGap = 10;
-constexpr std::size_t kLeastRowsOfBand = 64;  // each is scaled by a thread of its own
+constexpr std::size_t kLeastRowsOfBand = 64;  // minimum number of rows that a thread scales
 
 QSize size_of(const platform::PixelBuffer& picture) {
     return {static_cast<int>(picture.width), static_cast<int>(picture.height)};
@@ -67,13 +67,14 @@ QRectF RemoteVideoView::placed_frame() const {
     return place_remote_frame(size(), session_.frame_size(), session_.view_mode());
 }
 
-/// Whoever has copied something in another window wants to paste it here at once.
+/// Reports immediately that the user has returned to the window, because they may want to paste something
+/// that they have copied elsewhere.
 bool RemoteVideoView::event(QEvent* event) {
     if (event->type() == QEvent::WindowActivate) session_.set_away(false);
     return QWidget::event(event);
 }
 
-/// Tab belongs to the remote computer.
+/// Prevents Tab from moving the focus, because the key is sent to the remote computer.
 bool RemoteVideoView::focusNextPrevChild(bool) { return false; }
 
 void RemoteVideoView::showEvent(QShowEvent* event) {
@@ -89,12 +90,13 @@ void RemoteVideoView::hideEvent(QHideEvent* event) {
 
 void RemoteVideoView::resizeEvent(QResizeEvent*) { tell_size(); }
 
-/// With its first picture it will fill the screen.
+/// Reports the size in which the video is shown. Before the first video frame, this is the size of the
+/// screen, because the session will open in full screen.
 void RemoteVideoView::tell_size() {
     session_.update_view_size(session_.frame() ? size() : screen()->size(), devicePixelRatioF());
 }
 
-/// Much of what changes in a session can't be seen here, and to paint costs more than to compare.
+/// Repaints the view only if something visible has changed, because painting takes longer than comparing.
 void RemoteVideoView::refresh() {
     const auto picture_before = shown_.bgra;
     const Look before = std::exchange(look_, Look{placed_frame(), notice()});
@@ -107,7 +109,7 @@ void RemoteVideoView::take_newest() {
     if (newest.bgra && session_.is_wanted(size_of(newest))) shown_ = newest;
 }
 
-/// Why the picture stands still.
+/// Returns the reason why the video is frozen, or an empty string if it isn't.
 QString RemoteVideoView::notice() const {
     const SessionLinkState state = session_.link.state();
     const bool stands_still = state == SessionLinkState::Reconnecting || state == SessionLinkState::Lost;
@@ -125,7 +127,7 @@ void RemoteVideoView::paintEvent(QPaintEvent*) {
     if (const QString text = notice(); !text.isEmpty()) paint_notice(painter, text);
 }
 
-/// In whole device pixels: that is sharp, and takes half the time.
+/// Draws the video frame at whole device pixels. This is sharper and takes half the time.
 void RemoteVideoView::paint_picture(QPainter& painter) {
     const double ratio = devicePixelRatioF();
     const QRectF placed = place_remote_frame(size(), size_of(shown_), session_.view_mode());

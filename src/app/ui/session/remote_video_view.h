@@ -8,14 +8,14 @@
 
 namespace quillomar::app {
 
-/// The live picture of a remote desktop. It takes every key and all that the pointer does; who sends them
-/// filters its events.
+/// Shows the live video of a remote desktop. Accepts all keyboard and pointer events. RemoteInputCapture
+/// sends them to the remote computer.
 class RemoteVideoView : public QWidget {
     Q_OBJECT
  public:
     explicit RemoteVideoView(RemoteSession& session);
 
-    /// Where the picture lies in this widget; empty before the first one.
+    /// Returns the position of the video in this widget. Empty before the first video frame.
     QRectF placed_frame() const;
 
  protected:
@@ -44,8 +44,8 @@ class RemoteVideoView : public QWidget {
     RemoteSession& session_;
     Look look_;
     platform::PixelBuffer shown_;
-    QImage scaled_;                             // as large as it is shown
-    std::shared_ptr<const Bytes> scaled_from_;  // kept, so that no other picture gets its address
+    QImage scaled_;                             // in the size in which it is shown
+    std::shared_ptr<const Bytes> scaled_from_;  // kept alive, so that no other video frame gets its address
 };
 
 }  // namespace quillomar::app

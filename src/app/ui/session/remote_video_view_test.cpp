@@ -13,7 +13,7 @@ namespace {
 
 constexpr int kWidth = 320, kHeight = 180;
 
-/// Red at the left, blue at the right.
+/// Returns a video frame that is red on the left and blue on the right.
 platform::PixelBuffer two_colours(int width = kWidth) {
     Bytes bgra;
     for (int i = 0; i < width * kHeight; ++i) {
@@ -25,7 +25,7 @@ platform::PixelBuffer two_colours(int width = kWidth) {
 
 class RemoteVideoViewTest : public ::testing::Test {
  protected:
-    /// As the library does it: first the picture, then what there is to know about it.
+    /// Does the same as the client library: delivers the video frame first, and then its description.
     void receive(const platform::PixelBuffer& picture) {
         zq_vtex_present(session.texture(), &picture);
         tell({.frame = bridge::VideoFrame{.width = static_cast<int>(picture.width),
@@ -57,16 +57,16 @@ class RemoteVideoViewTest : public ::testing::Test {
     TestControls page{{(view->setFixedSize(kWidth, kHeight + 60), view)}};
 };
 
-TEST_F(RemoteVideoViewTest, TheFirstPictureIsToFillTheScreenAndTheOthersTheView) {
+TEST_F(RemoteVideoViewTest, RequestsTheScreensSizeAndThenTheViewsSize) {
     const auto& resolution = session.adaptive_resolution();
     EXPECT_EQ(resolution.view_pixels(), view->screen()->size() * view->devicePixelRatioF());
     receive(two_colours());
     EXPECT_EQ(resolution.view_pixels(), view->size() * view->devicePixelRatioF());
 }
 
-TEST_F(RemoteVideoViewTest, ShowsTheNewestPictureInItsPlace) {
+TEST_F(RemoteVideoViewTest, PlacesTheNewestFrameByViewMode) {
     EXPECT_TRUE(session.is_shown());
-    EXPECT_TRUE(view->hasFocus()) << "keys belong to the remote computer at once";
+    EXPECT_TRUE(view->hasFocus()) << "keys go to the remote computer immediately";
     const int width = view->width(), height = view->height();
     save_picture("waiting");
     const QColor ground = colour(1, 1);
@@ -82,7 +82,7 @@ TEST_F(RemoteVideoViewTest, ShowsTheNewestPictureInItsPlace) {
     EXPECT_EQ(colour(1, 1), Qt::red);
     EXPECT_EQ(colour(width - 2, height - 2), Qt::blue);
 
-    // One of another size comes before the session knows of it, and may be refused.
+    // A frame of a new size arrives before the session knows the size. It must not be shown yet.
     const auto wider = two_colours(2 * kWidth);
     zq_vtex_present(session.texture(), &wider);
     page.settle();
@@ -117,7 +117,7 @@ TEST_F(RemoteVideoViewTest, ThinLinesStayVisibleInASmallView) {
     }
 }
 
-TEST_F(RemoteVideoViewTest, KeepsTheLastPictureAndSaysWhyItStandsStill) {
+TEST_F(RemoteVideoViewTest, DimsTheLastFrameWhileReconnecting) {
     receive(two_colours());
     const QColor before = colour(2, view->height() / 2);
     tell({.link_lost = bridge::SessionLinkLost{.code = "downlink_silent", .message = ""}});
@@ -126,14 +126,14 @@ TEST_F(RemoteVideoViewTest, KeepsTheLastPictureAndSaysWhyItStandsStill) {
     save_picture("reconnecting");
     const QColor after = colour(2, view->height() / 2);
     EXPECT_LT(after.red(), before.red());
-    EXPECT_GT(after.red(), 2 * after.blue() + 50) << "it can still be seen";
+    EXPECT_GT(after.red(), 2 * after.blue() + 50) << "the dimmed frame must remain visible";
 
     session.set_session(8);
     receive(two_colours());
     EXPECT_EQ(colour(2, view->height() / 2), before);
 }
 
-TEST_F(RemoteVideoViewTest, ADisplayThatChangesItsSizeShowsNothingOfTheOldOne) {
+TEST_F(RemoteVideoViewTest, SkipsOldFramesAfterADisplaySizeChange) {
     receive(two_colours());
     const Instant announced = base::monotonic_now();
     bridge::DisplaySizeChanged change;
@@ -142,7 +142,7 @@ TEST_F(RemoteVideoViewTest, ADisplayThatChangesItsSizeShowsNothingOfTheOldOne) {
     tell({.display_changed = change});
     receive({std::make_shared<const Bytes>(std::size_t{4} * kWidth * kHeight, 0), kWidth, kHeight});
     const QColor shown = colour(2, view->height() / 2);
-    if (base::monotonic_now() - announced < 2s) {  // then the old size counts again
+    if (base::monotonic_now() - announced < 2s) {  // after that, frames of the old size are accepted again
         EXPECT_EQ(shown, Qt::red);
     }
     receive(two_colours(2 * kWidth));
@@ -150,7 +150,7 @@ TEST_F(RemoteVideoViewTest, ADisplayThatChangesItsSizeShowsNothingOfTheOldOne) {
     EXPECT_EQ(colour(2, view->height() / 2), Qt::red);
 }
 
-TEST_F(RemoteVideoViewTest, WhoComesFromAnotherWindowIsBackAtOnce) {
+TEST_F(RemoteVideoViewTest, ReportsThatTheUserReturnedToTheWindow) {
     int times = 0;
     QObject::connect(&session, &RemoteSession::came_back, &session, [&] { ++times; });
     QEvent activated(QEvent::WindowActivate);
@@ -158,7 +158,7 @@ TEST_F(RemoteVideoViewTest, WhoComesFromAnotherWindowIsBackAtOnce) {
     EXPECT_EQ(times, 1);
 }
 
-TEST_F(RemoteVideoViewTest, ATabThatIsHiddenIsAskedLess) {
+TEST_F(RemoteVideoViewTest, TellsTheSessionWhetherItIsShown) {
     view->hide();
     EXPECT_FALSE(session.is_shown());
     view->show();

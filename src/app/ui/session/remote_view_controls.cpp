@@ -18,15 +18,15 @@ constexpr Text kShowToolbarTip{u"Show toolbar (Ctrl+Alt+Home)", u"显示工具�
                                u"顯示工具列（Ctrl+Alt+Home）"};
 constexpr Text kHideToolbar{u"Hide toolbar", u"隐藏工具栏", u"隱藏工具列"};
 
-constexpr int kTop = 12;  // from the area's edge
-constexpr int kRim = 12;  // of a surface, beside its content
+constexpr int kTop = 12;  // distance from the top of the area
+constexpr int kRim = 12;  // space on both sides of a surface's content
 constexpr int kBeside = RemoteViewControls::kBesideToolbar - kRim;
 constexpr int kWidestPanel = 560;
 constexpr double kRadius = 14;
-constexpr double kComesBack = 44;  // who drags it less than this didn't mean to
+constexpr double kComesBack = 44;  // controls that were dragged less far return to their place
 constexpr Shadow kShadow{8, 24, QColor(0, 0, 0, 90)};
 
-/// Opens and closes the toolbar.
+/// The button that opens or closes the toolbar.
 class Pill : public Pressable {
  public:
     Pill(const char* name, const char* icon, Words words, QSize size)
@@ -61,7 +61,8 @@ class GrabBar : public QWidget {
     }
 };
 
-/// Qt knows that nothing of the picture can be seen through it, and so doesn't paint it with each picture.
+/// An opaque background. It tells Qt that the video behind it is invisible, so the content isn't painted
+/// again for each video frame.
 class Opaque : public QWidget {
  public:
     explicit Opaque(QWidget* content) {
@@ -75,7 +76,7 @@ class Opaque : public QWidget {
 
 }  // namespace
 
-/// A rounded dark box. Only its rim is painted with each picture.
+/// A rounded dark box. Only its rim is painted again for each video frame.
 class RemoteViewControls::Surface : public QWidget {
  public:
     explicit Surface(QWidget* content) {
@@ -89,7 +90,8 @@ class RemoteViewControls::Surface : public QWidget {
     }
 };
 
-/// The shadows of the surfaces. A sibling, so that what lies in them gets the pointer.
+/// The shadows of the surfaces. This is a separate widget, so that the pointer still reaches the video below
+/// them.
 class RemoteViewControls::Shade : public QWidget {
  public:
     explicit Shade(QWidget* parent) : QWidget(parent) { setAttribute(Qt::WA_TransparentForMouseEvents); }
@@ -147,7 +149,7 @@ RemoteViewControls::RemoteViewControls(QWidget* parent, QWidget* toolbar, QWidge
 
 void RemoteViewControls::set_area(const QRect& area) {
     area_ = area;
-    drag_to({x_, y_});  // there may be less room now
+    drag_to({x_, y_});  // the area may have become smaller
 }
 
 void RemoteViewControls::set_panels(bool panel_shown, bool other_shown) {
@@ -170,7 +172,7 @@ void RemoteViewControls::show_toolbar() {
 void RemoteViewControls::hide_toolbar() {
     auto_hide_.stop();
     hovered_ = false;
-    if (has_keyboard()) parentWidget()->setFocus();  // the picture takes the keys again
+    if (has_keyboard()) parentWidget()->setFocus();  // the video gets the keys again
     expand(false);
 }
 
@@ -187,7 +189,7 @@ void RemoteViewControls::keyPressEvent(QKeyEvent* event) {
     QWidget::keyPressEvent(event);
 }
 
-/// The pointer never brings the focus here.
+/// Returns true if the user controls the toolbar with the keyboard. Clicks never move the focus here.
 bool RemoteViewControls::has_keyboard() const { return isAncestorOf(window()->focusWidget()); }
 
 void RemoteViewControls::schedule_toolbar_auto_hide() {
@@ -205,7 +207,7 @@ void RemoteViewControls::expand(bool expanded) {
     place();
 }
 
-/// Only its parts are in the way of the pointer, not what lies between them.
+/// Places the controls. The mask lets the pointer reach the video between them.
 void RemoteViewControls::place() {
     const int width = std::min(sizeHint().width(), area_.width() - 2 * kBeside);
     if (width <= 0) return;
@@ -228,7 +230,7 @@ void RemoteViewControls::place() {
 
 bool RemoteViewControls::event(QEvent* event) {
     const bool result = QWidget::event(event);
-    // Something has grown or shrunk, perhaps while nobody could see it
+    // A control has changed its size, possibly while it was hidden.
     if (event->type() == QEvent::LayoutRequest || event->type() == QEvent::Show) place();
     return result;
 }

@@ -8,19 +8,19 @@
 
 namespace quillomar::app {
 
-/// The controls over a remote picture: a handle that opens into the toolbar, with a panel and the session
-/// switcher below it. They close after the pointer has left them for a while, and can be dragged out of the
-/// way. Where there is no control, mouse events reach the picture.
+/// The controls above a remote video: a handle that opens into the toolbar, with a panel and the session
+/// switcher below it. They close some time after the pointer has left them, and can be dragged out of the
+/// way. Between the controls, mouse events reach the video.
 class RemoteViewControls : public QWidget {
     Q_OBJECT
  public:
-    static constexpr int kBesideToolbar = 24;  ///< on each side, however narrow the area is
+    static constexpr int kBesideToolbar = 24;  ///< on each side, even if the area is narrow
 
     RemoteViewControls(QWidget* parent, QWidget* toolbar, QWidget* panel, QWidget* switcher);
 
-    /// The part of the parent over which it may be.
+    /// Sets the part of the parent in which the controls are shown.
     void set_area(const QRect& area);
-    /// The toolbar stays open as long as the panel, or something else that belongs to it.
+    /// The toolbar stays open as long as the panel is shown, or another panel that belongs to it.
     void set_panels(bool panel_shown, bool other_shown);
 
     /// The switcher is shown together with the toolbar.
@@ -32,7 +32,7 @@ class RemoteViewControls : public QWidget {
     /// Shows the toolbar and moves the focus there, for users without a mouse. Escape moves it back.
     void focus_toolbar();
 
-    /// Tests are less patient.
+    /// Time after which the toolbar closes. Tests use a shorter one.
     std::chrono::milliseconds hides_after{3000};
 
  protected:
@@ -56,10 +56,10 @@ class RemoteViewControls : public QWidget {
     Surface *const toolbar_, *const panel_;
     QWidget* const hide_;
     QWidget* const switcher_;
-    QWidget* const body_;  // all that the pointer opens
+    QWidget* const body_;  // contains all controls; the toolbar opens when the pointer enters it
     Shade* const shade_;
     QRect area_;
-    Glide x_, y_;  // how far it was dragged
+    Glide x_, y_;  // how far the controls have been dragged
     std::optional<QPointF> dragged_from_;
     QTimer auto_hide_;
     bool expanded_ = false;

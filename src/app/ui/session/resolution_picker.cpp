@@ -31,7 +31,7 @@ constexpr Text kUnconfirmedWhy{
 
 constexpr QColor kAmber{0xFF, 0xB3, 0x40};
 
-/// Separates rows of the menu.
+/// A line between rows of the menu.
 class MenuLine : public QWidget {
  public:
     MenuLine() { setFixedHeight(1); }
@@ -45,7 +45,7 @@ class MenuLine : public QWidget {
 
 }  // namespace
 
-/// Shows the current mode and opens the menu.
+/// The button that shows the current mode and opens the menu.
 class ResolutionPicker::Face : public Pressable {
  public:
     Face() : Pressable("resolution-picker", {}, kControlRadius) { set_tip(this, kResolution); }
@@ -74,7 +74,7 @@ class ResolutionPicker::Face : public Pressable {
     int widest_ = 340;
 };
 
-/// What came of the last request, when that isn't what was wanted.
+/// Shows that the last request to change the resolution was refused or hasn't been confirmed.
 class ResolutionPicker::Badge : public QWidget {
  public:
     Badge() { setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed); }

@@ -6,7 +6,7 @@
 
 namespace quillomar::app {
 
-/// Switches the remote display to another mode, and tells how that went.
+/// Lets the user change the resolution of the remote display, and shows whether that has worked.
 class ResolutionPicker : public QWidget {
     Q_OBJECT
  public:

@@ -4,12 +4,12 @@
 
 namespace quillomar::app {
 
-/// A row of a menu that the toolbar opens, in a popover over the remote picture. What is on or already chosen
-/// has the accent colour.
+/// A row of a menu that the toolbar opens above the remote video. An active or selected row has the accent
+/// colour.
 class SessionMenuRow : public Pressable {
     Q_OBJECT
  public:
-    /// The place for an icon stays free without one.
+    /// If `icon` is nullptr, its place stays empty.
     SessionMenuRow(const QString& name, const char* icon, Words words, bool active);
 
     QSize sizeHint() const override { return {160, 48}; }

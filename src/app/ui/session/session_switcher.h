@@ -5,7 +5,7 @@
 
 namespace quillomar::app {
 
-/// Names the session that fills the screen, and opens a menu of all others.
+/// Shows the name of the session that fills the screen, and opens a menu of all sessions.
 class SessionSwitcher : public Pressable {
     Q_OBJECT
  public:

@@ -7,8 +7,8 @@
 
 namespace quillomar::app {
 
-/// The rows of the menu by which people go from one open session to another: one a tab, in their order, named
-/// session-entry-0 and so on. One that is chosen closes the popover that it lies in with the tab's index.
+/// Creates the rows of the menu for switching between open sessions. There is one per tab, in the same order,
+/// named session-entry-0 and so on. Pressing a row closes the popover around it with the index of the tab.
 std::vector<QWidget*> build_session_switcher_entries(const SessionRegistry& sessions);
 
 }  // namespace quillomar::app

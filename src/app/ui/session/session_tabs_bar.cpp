@@ -51,7 +51,7 @@ class CloseButton : public Pressable {
 
 }  // namespace
 
-/// One tab.
+/// A single tab.
 class SessionTabsBar::Chip : public Pressable {
  public:
     Chip(App& app, const SessionTab& tab, Chips& chips);
@@ -87,7 +87,7 @@ class SessionTabsBar::Chip : public Pressable {
     bool dragged_ = false;
 };
 
-/// All of them. The one that is dragged follows the pointer, and the others make room where it would stay.
+/// All tabs. A dragged tab follows the pointer, and the others leave space where it would be dropped.
 class SessionTabsBar::Chips : public QWidget {
  public:
     Chips(App& app, SessionTabsBar& bar) : app_(app), bar_(bar) {
@@ -119,7 +119,7 @@ class SessionTabsBar::Chips : public QWidget {
         if (std::exchange(compact_, compact) != compact) refresh();
     }
 
-    /// Nothing when there is none.
+    /// Returns nullptr if there is no active tab.
     QWidget* active() const {
         const int active = app_.sessions.active_index();
         return active < 0 ? nullptr : chips_[static_cast<std::size_t>(active)];
@@ -132,7 +132,7 @@ class SessionTabsBar::Chips : public QWidget {
         place();
     }
     void drop() {
-        if (!dragged_) return;  // it was closed meanwhile
+        if (!dragged_) return;  // it has been closed in the meantime
         const auto from = std::ranges::find(chips_, dragged_) - chips_.begin();
         const int to = place_of_dragged();
         dragged_ = nullptr;
@@ -167,7 +167,8 @@ class SessionTabsBar::Chips : public QWidget {
         return chip;
     }
 
-    /// So many of the others have their middle left of its middle.
+    /// Returns the position at which the dragged tab would be dropped: after all tabs whose middle is left of
+    /// its own.
     int place_of_dragged() const {
         const int middle = dragged_->geometry().center().x();
         int left = 0, place = 0;
@@ -201,7 +202,7 @@ class SessionTabsBar::Chips : public QWidget {
 
     App& app_;
     SessionTabsBar& bar_;
-    std::vector<Chip*> chips_;  // as the registry has them
+    std::vector<Chip*> chips_;  // in the same order as in the registry
     Chip* dragged_ = nullptr;
     bool compact_ = false;
 
@@ -217,7 +218,7 @@ SessionTabsBar::Chip::Chip(App& app, const SessionTab& tab, Chips& chips)
       logo_(new PlatformLogo(device_os_from_platform(tab.platform), 14, &AppPalette::label_secondary)),
       close_(new CloseButton(tab.id, tab.label)) {
     setObjectName(QString("session-tab-%1").arg(tab.id));
-    setCheckable(true);  // a screen reader tells the active one by it
+    setCheckable(true);  // so that screen readers report which tab is active
     for (QWidget* const part : {thumbnail_, logo_, static_cast<QWidget*>(close_)}) part->setParent(this);
     logo_->setAttribute(Qt::WA_TransparentForMouseEvents);
     connect(close_, &CloseButton::clicked, this, [this] { Q_EMIT chips_.bar_.close_pressed(tab_); });
@@ -261,7 +262,7 @@ void SessionTabsBar::Chip::mousePressEvent(QMouseEvent* event) {
 void SessionTabsBar::Chip::mouseMoveEvent(QMouseEvent* event) {
     const int way = event->pos().x() - pressed_at_;
     if (isDown() && std::abs(way) >= QApplication::startDragDistance()) {
-        setDown(false);  // so that it isn't chosen
+        setDown(false);  // so that the tab isn't selected
         dragged_ = true;
     }
     if (!dragged_) return Pressable::mouseMoveEvent(event);

@@ -6,8 +6,8 @@
 
 namespace quillomar::app {
 
-/// The open sessions side by side, above the picture. Chips can be dragged to another place, and while the
-/// bar has the focus the keys 1 to 9 choose one.
+/// The tabs of the open sessions, above the video. Tabs can be dragged to another position. While the bar has
+/// the focus, the keys 1 to 9 select a tab.
 class SessionTabsBar : public QWidget {
     Q_OBJECT
  public:
@@ -26,7 +26,7 @@ class SessionTabsBar : public QWidget {
     class Chip;
     class Chips;
     SessionRegistry& sessions_;
-    QAbstractButton *const home_, *const home_icon_;  // the latter where there is little room
+    QAbstractButton *const home_, *const home_icon_;  // home_icon_ replaces home_ in a narrow window
     Chips* const chips_;
 };
 

@@ -10,7 +10,7 @@
 namespace quillomar::app {
 namespace {
 
-constexpr int kLooksAgain = 500;  // milliseconds
+constexpr int kLooksAgain = 500;  // milliseconds between two updates
 constexpr int kLogo = 14;
 constexpr QColor kGround{0x1E, 0x22, 0x2A}, kInk{255, 255, 255, 190};
 
@@ -43,8 +43,8 @@ void SessionThumbnail::take_picture() {
     update();
     if (!from_) return;
 
-    // What covers the thumbnail, from the middle. Small pictures flicker unless each of their pixels is the
-    // mean of many; eight rows are enough for that.
+    // Cuts out the middle of the video frame, in the shape of the thumbnail. Small pictures flicker unless
+    // each pixel is the average of many; eight rows per pixel are enough for that.
     const QSize whole(static_cast<int>(newest.width), static_cast<int>(newest.height));
     const QSize seen = size.scaled(whole, Qt::KeepAspectRatio);
     const int left = (whole.width() - seen.width()) / 2, top = (whole.height() - seen.height()) / 2;

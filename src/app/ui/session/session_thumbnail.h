@@ -10,7 +10,8 @@
 
 namespace quillomar::app {
 
-/// A small live picture of an open session, 16:9; the logo of its platform as long as there is none.
+/// A small live picture of an open session, in 16:9. While there is no video, it shows the logo of the
+/// platform.
 class SessionThumbnail : public QWidget {
     Q_OBJECT
  public:
@@ -28,8 +29,9 @@ class SessionThumbnail : public QWidget {
     const SessionRegistry& sessions_;
     const std::int64_t tab_;
     QBasicTimer looks_again_;
-    QImage picture_;                     // as large as the thumbnail on the screen
-    std::shared_ptr<const Bytes> from_;  // what it was made from, kept so that no other gets its address
+    QImage picture_;  // in the thumbnail's size in device pixels
+    // Source of the picture. Kept alive, so that no other video frame gets its address.
+    std::shared_ptr<const Bytes> from_;
 };
 
 }  // namespace quillomar::app

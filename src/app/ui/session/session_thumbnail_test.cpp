@@ -22,14 +22,14 @@ class SessionThumbnailTest : public ::testing::Test {
     SessionRegistry sessions{library};
 };
 
-TEST_F(SessionThumbnailTest, ShowsTheMiddleOfTheNewestPicture) {
+TEST_F(SessionThumbnailTest, ShowsTheMiddleOfTheNewestFrame) {
     auto* const thumbnail = new SessionThumbnail(sessions, 1, 36);
     EXPECT_EQ(thumbnail->size(), QSize(64, 36));
     TestControls page({row({thumbnail, kStretch})});
     const auto colour = [&](int x) { return thumbnail->grab().toImage().pixelColor(x, 18); };
     const QColor nothing = colour(8);
 
-    // Blue with a red half at either side that is cut off.
+    // The middle is blue. The red parts on both sides are cut off.
     constexpr int kWidth = 320, kHeight = 90;
     Bytes bgra;
     for (int i = 0; i < kWidth * kHeight; ++i) {
@@ -48,7 +48,7 @@ TEST_F(SessionThumbnailTest, ShowsTheMiddleOfTheNewestPicture) {
     shell::dispose_texture(texture);
 }
 
-TEST_F(SessionThumbnailTest, LetsPeopleChooseAmongOpenSessions) {
+TEST_F(SessionThumbnailTest, SwitcherReturnsTheChosenSession) {
     TestControls page({new QWidget});
     std::vector<Item> entries;
     for (QWidget* const entry : build_session_switcher_entries(sessions)) entries.emplace_back(entry);

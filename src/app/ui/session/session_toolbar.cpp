@@ -63,7 +63,8 @@ SessionToolbar::SessionToolbar(const RemoteSession& session)
     only_when_wide_ = {title, chip, before_sound, before_disconnect};
 
     row_ = row({settings_, more_, files_, diagnostics_, report_, before_sound, sound_, fullscreen_});
-    // In a narrow window title and chip give way, then the other buttons scroll: the way out is always there
+    // In a narrow window, the title and the state become shorter first. Then the other buttons can be
+    // scrolled. The button for disconnecting is always visible.
     setLayout(row({new BrandMark(18), 12, stretched(title), 10, stretched(chip), 12, new Sideways(box(row_)),
                    before_disconnect, 2, disconnect_},
                   {2, 0, 0, 0}));
@@ -108,7 +109,7 @@ void SessionToolbar::set_room(int width, bool compact) {
         for (ToolbarButton* const button : buttons_) button->set_label_shown(shown);
     };
     show_labels(!compact);
-    const int others = layout()->minimumSize().width();  // the buttons could scroll
+    const int others = layout()->minimumSize().width();  // the buttons in the scrollable row don't count
     if (others + row_->sizeHint().width() + 2 * Sideways::kRoom > width) show_labels(false);
 }
 

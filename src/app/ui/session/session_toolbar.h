@@ -10,8 +10,7 @@ class QBoxLayout;
 
 namespace quillomar::app {
 
-/// What can be done in a session. It shows a truth that lies elsewhere: the buttons only tell that they were
-/// pressed, `show_state()` shows what came of it.
+/// The toolbar of a session. Its buttons only emit signals; `show_state()` shows the actual state.
 class SessionToolbar : public QWidget {
     Q_OBJECT
  public:
@@ -26,7 +25,8 @@ class SessionToolbar : public QWidget {
         bool disconnecting = false;
     };
     void show_state(const State& state);
-    /// Buttons have labels where all of them find room. A compact toolbar has what is needed less in a menu.
+    /// Adapts the toolbar to its width. Buttons have labels only if there is space for all labels. In a
+    /// compact toolbar, less important buttons are in a menu.
     void set_room(int width, bool compact);
 
  Q_SIGNALS:
@@ -39,7 +39,7 @@ class SessionToolbar : public QWidget {
     void disconnect_pressed();
 
  private:
-    /// Where a compact toolbar has a button.
+    /// The place of a button in a compact toolbar.
     enum class Compact { InMenu, InSight };
     ToolbarButton* add(const char* name, const char* icon, const Text& label,
                        void (SessionToolbar::*pressed)(), Compact compact = Compact::InMenu,
@@ -47,7 +47,7 @@ class SessionToolbar : public QWidget {
     QFuture<void> open_more();
 
     std::vector<ToolbarButton*> buttons_;
-    std::vector<ToolbarButton*> in_menu_;  ///< when the toolbar is compact
+    std::vector<ToolbarButton*> in_menu_;  ///< buttons that a compact toolbar has in its menu
     ToolbarButton* const settings_;
     ToolbarButton* const more_;
     ToolbarButton* const files_;

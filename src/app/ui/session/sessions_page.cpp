@@ -23,8 +23,9 @@ SessionsPage::SessionsPage(App& app)
     auto* const home = new MacButton("sessions-empty-home", kHome, MacButtonVariant::Accent);
     empty_ = new PanelStateView("display", kNoSessions, {}, home);
     setLayout(column({tabs_bar_, stretched(shown_)}));
-    shown_->addWidget(empty_);  // only now, or it would become a window
-    if (!app.sessions.active()) app.sessions.select_session_index(0);  // the last one ended on its own
+    shown_->addWidget(empty_);  // after setLayout(), otherwise it would open as a window
+    // the previously active session has ended on its own
+    if (!app.sessions.active()) app.sessions.select_session_index(0);
     connect(home, &MacButton::clicked, this, &SessionsPage::leave);
     connect(tabs_bar_, &SessionTabsBar::home_pressed, this, &SessionsPage::leave);
     connect(tabs_bar_, &SessionTabsBar::close_pressed, this, &SessionsPage::close);
@@ -46,7 +47,7 @@ void SessionsPage::refresh() {
     shown_->setCurrentWidget(active ? views_[active->id] : empty_);
     std::erase_if(views_, [&](const auto& entry) {
         if (app_.sessions.find(entry.first)) return false;
-        entry.second->deleteLater();  // its own button may have asked for this
+        entry.second->deleteLater();  // not now, because its own button may have caused this call
         return true;
     });
     tabs_bar_->setVisible(!app_.remote_sessions.full_view());

@@ -11,7 +11,7 @@ namespace quillomar::app {
 class RemoteSessionView;
 class SessionTabsBar;
 
-/// The open sessions in their tabs. While one has the whole screen the tabs are out of the way.
+/// The open sessions in their tabs. The tabs are hidden while a session fills the screen.
 class SessionsPage : public QWidget {
     Q_OBJECT
  public:
@@ -23,7 +23,7 @@ class SessionsPage : public QWidget {
  private:
     void refresh();
     void leave();
-    /// Who closes the last session is done here.
+    /// Closes a session. After the last one, also leaves the page.
     QFuture<void> close(std::int64_t tab);
 
     App& app_;

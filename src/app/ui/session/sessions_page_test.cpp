@@ -12,7 +12,7 @@
 namespace quillomar::app::testing {
 namespace {
 
-TEST(SessionsPageTest, TabsAreChosenByPointerAndByDigitAndClosed) {
+TEST(SessionsPageTest, SelectsAndClosesTabs) {
     SessionWindow test;
     test.open(1, "Studio Mac", "macOS");
     test.open(2, "Office PC", "Windows 11");
@@ -25,15 +25,16 @@ TEST(SessionsPageTest, TabsAreChosenByPointerAndByDigitAndClosed) {
     test.click("session-tab-1");
     EXPECT_EQ(test.app.sessions.active_index(), 0);
     EXPECT_TRUE(test.find("session-view-1")->isVisible());
-    EXPECT_EQ(QApplication::focusWidget()->objectName(), "remote-video") << "one goes on typing there";
+    EXPECT_EQ(QApplication::focusWidget()->objectName(), "remote-video")
+        << "the video has the focus after a tab was selected";
 
-    // A press on the tab that is shown leaves the keys to the bar
+    // A click on the active tab leaves the focus in the bar.
     test.click("session-tab-1");
     test.press(Qt::Key_2);
     EXPECT_EQ(test.app.sessions.active_index(), 1);
     test.click("session-tab-2");
     test.press(Qt::Key_4);
-    EXPECT_EQ(test.app.sessions.active_index(), 1) << "there is no fourth one";
+    EXPECT_EQ(test.app.sessions.active_index(), 1) << "there is no fourth tab";
 
     test.click("session-close-2");
     EXPECT_FALSE(test.find("session-close-2")->isEnabled());
@@ -44,10 +45,10 @@ TEST(SessionsPageTest, TabsAreChosenByPointerAndByDigitAndClosed) {
 
     test.click("session-close-1");
     test.click("session-close-3");
-    EXPECT_EQ(test.app.stage.pages(), std::vector{Page::Start}) << "who closes the last one is done here";
+    EXPECT_EQ(test.app.stage.pages(), std::vector{Page::Start}) << "closing the last tab leaves the page";
 }
 
-TEST(SessionsPageTest, ATabIsDraggedToAnotherPlace) {
+TEST(SessionsPageTest, ReordersTabsByDragging) {
     SessionWindow test;
     for (const int session : {1, 2, 3}) test.open(session, QString("Computer %1").arg(session));
     auto* const chip = test.find("session-tab-1");
@@ -59,10 +60,10 @@ TEST(SessionsPageTest, ATabIsDraggedToAnotherPlace) {
     std::vector<std::int64_t> order;
     for (const SessionTab& tab : test.app.sessions.tabs()) order.push_back(tab.id);
     EXPECT_EQ(order, (std::vector<std::int64_t>{2, 3, 1}));
-    EXPECT_EQ(test.app.sessions.active_index(), 1) << "session 3 is still the one that is shown";
+    EXPECT_EQ(test.app.sessions.active_index(), 1) << "session 3 is still active";
 }
 
-TEST(SessionsPageTest, TheTabThatIsShownIsInSight) {
+TEST(SessionsPageTest, ScrollsToTheActiveTab) {
     SessionWindow test({800, 600});
     for (int session = 1; session <= 8; ++session) test.open(session, QString("Computer %1").arg(session));
     const auto is_in_sight = [&](const char* name) {
@@ -75,17 +76,18 @@ TEST(SessionsPageTest, TheTabThatIsShownIsInSight) {
     EXPECT_TRUE(is_in_sight("session-tab-1"));
 }
 
-TEST(SessionsPageTest, ANewSessionFillsTheScreenAndItStaysSoFromTabToTab) {
+TEST(SessionsPageTest, FullScreenStaysOnWhenSwitchingTabs) {
     SessionWindow test;
     test.open_full_screen(1, "Studio Mac", "macOS");
-    EXPECT_TRUE(test.window.isFullScreen()) << "before there is a picture, which would jump";
+    EXPECT_TRUE(test.window.isFullScreen())
+        << "full screen starts before the first frame, which would jump otherwise";
     test.open_full_screen(2, "Office PC", "Windows 11");
     test.receive(1);
     test.receive(2);
     EXPECT_TRUE(test.window.isFullScreen());
     EXPECT_FALSE(test.shows("session-tabs-bar"));
 
-    EXPECT_FALSE(test.shows("fullscreen-session-switcher")) << "one handle is enough";
+    EXPECT_FALSE(test.shows("fullscreen-session-switcher")) << "the switcher is part of the toolbar";
     test.open_toolbar();
     test.click("fullscreen-session-switcher");
     test.save_pictures("sessions-switcher");
@@ -93,7 +95,7 @@ TEST(SessionsPageTest, ANewSessionFillsTheScreenAndItStaysSoFromTabToTab) {
     EXPECT_EQ(test.app.sessions.active_index(), 0);
     EXPECT_TRUE(test.window.isFullScreen());
 
-    // The window manager ends it
+    // The window manager ends full screen.
     test.window.showNormal();
     EXPECT_TRUE(wait_until([&] { return test.shows("session-tabs-bar"); }));
     EXPECT_FALSE(test.shows("fullscreen-session-switcher"));
@@ -102,27 +104,27 @@ TEST(SessionsPageTest, ANewSessionFillsTheScreenAndItStaysSoFromTabToTab) {
     test.click("toolbar-fullscreen");
     EXPECT_TRUE(test.window.isFullScreen());
     test.app.stage.show(Page::Settings);
-    EXPECT_FALSE(test.window.isFullScreen()) << "that is for sessions alone";
+    EXPECT_FALSE(test.window.isFullScreen()) << "only sessions use full screen";
 }
 
-TEST(SessionsPageTest, AMaximisedWindowGoesToFullScreenByOtherStates) {
+TEST(SessionsPageTest, EntersFullScreenFromAMaximizedWindow) {
     SessionWindow test;
     test.window.showMaximized();
     test.open_full_screen(1, "Studio Mac", "macOS");
     EXPECT_TRUE(test.app.remote_sessions.full_view());
-    // As openbox tells it
+    // These are the states that openbox reports.
     const Qt::WindowStates states[] = {Qt::WindowNoState, Qt::WindowMaximized, Qt::WindowFullScreen};
     for (const Qt::WindowStates state : states) test.window.setWindowState(state);
     EXPECT_TRUE(test.app.remote_sessions.full_view());
 
-    // The session ends before the window has got there
+    // The session ends before the window is in full screen.
     test.window.setWindowState(Qt::WindowNoState);
     test.app.remote_sessions.set_full_view(false);
     test.window.setWindowState(Qt::WindowFullScreen);
     EXPECT_TRUE(wait_until([&] { return !test.window.isFullScreen(); }));
 }
 
-TEST(SessionsPageTest, WithoutSessionsThereIsAWayHome) {
+TEST(SessionsPageTest, OffersTheHomePageWithoutSessions) {
     SessionWindow test;
     test.app.stage.show(Page::Sessions);
     test.save_pictures("sessions-none");

@@ -10,7 +10,7 @@ class BitrateSlider;
 class ResolutionPicker;
 class SegmentedControl;
 
-/// How the remote desktop is sent and shown, below the toolbar.
+/// The settings for sending and showing the remote desktop. The panel is below the toolbar.
 class StreamSettingsPanel : public QWidget {
     Q_OBJECT
  public:
@@ -31,7 +31,7 @@ class StreamSettingsPanel : public QWidget {
     SegmentedControl *const transmit_, *const quality_, *const codec_, *const view_;
     BitrateSlider* const bitrate_;
     QWidget* const bitrate_row_;
-    std::vector<std::optional<VideoCodec>> codecs_;  ///< that it offers
+    std::vector<std::optional<VideoCodec>> codecs_;  ///< options in `codec_`
 };
 
 }  // namespace quillomar::app

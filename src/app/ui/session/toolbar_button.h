@@ -4,13 +4,13 @@
 
 namespace quillomar::app {
 
-/// What lies over a remote picture is dark in both themes.
+/// Colours of everything above a remote video. They are the same in both themes.
 inline constexpr QColor kMediaFill{0x1C, 0x1C, 0x1F}, kMediaEdge{255, 255, 255, 0x26};
 inline constexpr QColor kMediaInk{255, 255, 255, 0xE6}, kMediaQuietInk{255, 255, 255, 0x99};
 inline constexpr QColor kMediaHover{255, 255, 255, 0x1F};
 inline constexpr QColor kMediaAccent{0x6F, 0xCF, 0xDB}, kMediaDanger{0xFF, 0x69, 0x61};
 
-/// A pill with an icon and a label, which is its tip where there is no room for it.
+/// A button with an icon and a label. If there is no space for the label, it is the tooltip.
 class ToolbarButton : public Pressable {
     Q_OBJECT
  public:

@@ -5,7 +5,7 @@
 
 namespace quillomar::app {
 
-/// Who is signed in.
+/// Shows the signed-in user.
 class AccountCard : public QWidget {
     Q_OBJECT
  public:

@@ -7,8 +7,8 @@
 
 namespace quillomar::app {
 
-/// What the dialog holds in which the signed-in person changes the account's password. It stays open until
-/// that is done or given up.
+/// The content of the dialog in which the signed-in user changes the account's password. It stays open until
+/// that has succeeded or the user cancels.
 class ChangePasswordDialog : public QWidget {
     Q_OBJECT
  public:

@@ -6,7 +6,7 @@
 
 namespace quillomar::app {
 
-/// The section of the settings that tells which relays there are.
+/// The section of the settings that lists the relays.
 class RelayNodePage : public QWidget {
     Q_OBJECT
  public:

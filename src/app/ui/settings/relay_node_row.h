@@ -6,7 +6,7 @@
 
 namespace quillomar::app {
 
-/// A relay, for people to look at. The one in use is marked.
+/// Shows a relay. The one in use is marked.
 class RelayNodeRow : public QWidget {
     Q_OBJECT
  public:

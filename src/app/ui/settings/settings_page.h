@@ -12,7 +12,7 @@ class SettingsPage : public QWidget {
     explicit SettingsPage(App& app);
 
  private:
-    /// Where the log is goes to the clipboard, too.
+    /// Opens the folder of the log file, and copies the file's path to the clipboard.
     void open_log_folder();
 
     App& app_;

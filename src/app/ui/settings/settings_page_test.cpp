@@ -54,7 +54,7 @@ class SettingsPageTest : public ::testing::Test {
     TestWindow test;
 };
 
-TEST_F(SettingsPageTest, ShowsTheAccountAndWhatItMayDo) {
+TEST_F(SettingsPageTest, ShowsTheAccountAndItsPermissions) {
     have_hardware(true, false);
     open();
     EXPECT_EQ(text("account-card-subtitle"), "lena@example.org · Viewer · two-step verification on");
@@ -101,7 +101,7 @@ TEST_F(SettingsPageTest, GivesAFirstPasswordToPassOn) {
     EXPECT_FALSE(test.shows("sub-account-first-password"));
 }
 
-TEST_F(SettingsPageTest, AsksForThePasswordAgainWhenItWasWrong) {
+TEST_F(SettingsPageTest, AsksAgainAfterAWrongPassword) {
     open("VIEWER");
     test.click("settings-change-password");
     test.type("change-password-current", "wrong");
@@ -120,7 +120,7 @@ TEST_F(SettingsPageTest, AsksForThePasswordAgainWhenItWasWrong) {
     EXPECT_EQ(test.app.stage.notice()->text.now(), "Password changed");
 }
 
-TEST_F(SettingsPageTest, OpensTheFolderOfTheLog) {
+TEST_F(SettingsPageTest, OpensTheLogFolder) {
     const Browser browser;
     open("VIEWER");
     test.click("settings-open-log-folder");
@@ -134,7 +134,7 @@ TEST_F(SettingsPageTest, OpensTheFolderOfTheLog) {
     EXPECT_EQ(browser.opened(), std::vector{"file://" + log_directory().string()});
 }
 
-TEST_F(SettingsPageTest, OffersTheCodecsThatTheHardwareKnows) {
+TEST_F(SettingsPageTest, OffersTheCodecsThatTheHardwareSupports) {
     open("VIEWER");
     EXPECT_EQ(text("video-codec-subtitle"), "Checking hardware decode…");
     have_hardware(true, false);
@@ -173,7 +173,7 @@ TEST_F(SettingsPageTest, ListsTheRelays) {
     EXPECT_TRUE(test.shows("relay-nodes-none"));
 }
 
-TEST_F(SettingsPageTest, AListOfRelaysThatIsHigherThanTheWindowBeginsInSight) {
+TEST_F(SettingsPageTest, ScrollsToTheStartOfALongRelayList) {
     open("VIEWER");
     test.window.resize(1100, 640);
     std::vector<bridge::PopMetadata> relays;

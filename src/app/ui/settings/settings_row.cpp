@@ -30,7 +30,7 @@ SettingsRow::SettingsRow(const char* name, const char* icon, Words title, Words 
     : ListRow(name, title, does),
       subtitle_(new Label("", std::move(subtitle), kSmall, &AppPalette::label_secondary)) {
     subtitle_->setObjectName(QString("%1-subtitle").arg(name));
-    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Minimum);  // the subtitle may take two lines
+    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Minimum);  // the subtitle may need two lines
     if (does == Does::Press && !trailing)
         trailing = new IconView("chevron-right", 12, &AppPalette::label_tertiary);
     QHBoxLayout* const heading =

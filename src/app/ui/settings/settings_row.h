@@ -19,15 +19,15 @@ class IconTile : public QWidget {
     const char* const icon_;
 };
 
-/// What a row or a section of the settings begins with: its icon, its title above a line of small text, and
-/// what stands at the end.
+/// Returns the header of a row or section of the settings: an icon, a title with a subtitle below it, and an
+/// optional widget at the end.
 QHBoxLayout* settings_heading(const char* icon, Label* title, Label* subtitle, QWidget* trailing = nullptr);
 
-/// One entry of the settings, to be put into a Card. The subtitle is called NAME-subtitle.
+/// An entry of the settings, inside a Card. Its subtitle is named NAME-subtitle.
 class SettingsRow : public ListRow {
     Q_OBJECT
  public:
-    /// What can be pressed ends with a chevron, unless it has something else there.
+    /// A row that can be pressed ends with a chevron, unless there is a `trailing` widget.
     SettingsRow(const char* name, const char* icon, Words title, Words subtitle, Does does = Does::Nothing,
                 QWidget* trailing = nullptr);
 

@@ -39,7 +39,7 @@ constexpr Text kRolesAndStates[] = {{u"Admin", u"ADMIN", u"管理員"},
                                     {u"Active", u"ACTIVE", u"使用中"},
                                     {u"Disabled", u"DISABLED", u"已停用"}};
 
-/// Returns the text for a role or state, which the account service sends in capital letters.
+/// Returns the text for a role or state, which the account service sends in upper case.
 Words words_of(const QString& name) {
     const auto known = std::ranges::find_if(kRolesAndStates, [&](const Text& each) {
         return QString::fromUtf16(each.english).toUpper() == name;
@@ -58,7 +58,7 @@ PopoverMenuButton* role_menu(const QString& name, const QString& current) {
     return menu;
 }
 
-/// What the person mustn't overlook.
+/// A box for information that the user must not overlook.
 class TintedBox : public QWidget {
  public:
     explicit TintedBox(QLayout* content) {
@@ -166,7 +166,7 @@ QWidget* SubAccountsPage::first_password_row(const SubAccounts::FirstPassword& f
     password->set_label(kInitialPassword);
     password->setText(first.password);
     password->setReadOnly(true);
-    password->setTextMargins(-2, 0, 0, 0);  // in line with the text above
+    password->setTextMargins(-2, 0, 0, 0);  // aligned with the text above
     auto* const copy = new CopyIconButton("sub-account-first-password-copy");
     auto* const done = new MacButton("sub-account-first-password-done", kDone);
     connect(copy, &QAbstractButton::clicked, this, [copy, first] { copy->copy(first.password); });

@@ -10,7 +10,7 @@
 
 namespace quillomar::app {
 
-/// The section of the settings in which people look after the accounts below their own.
+/// The section of the settings in which users manage the accounts below their own.
 class SubAccountsPage : public QWidget {
     Q_OBJECT
  public:
@@ -40,7 +40,7 @@ class SubAccountsPage : public QWidget {
     QString wanted_role_;
     std::vector<SubAccounts::FirstPassword> shown_passwords_;
     std::vector<SubAccount> shown_accounts_;
-    std::vector<MacButton*> disable_buttons_;  // of those that can be disabled
+    std::vector<MacButton*> disable_buttons_;  // only for accounts that can be disabled
 };
 
 }  // namespace quillomar::app

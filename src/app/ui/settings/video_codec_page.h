@@ -6,7 +6,7 @@
 
 namespace quillomar::app {
 
-/// The section of the settings in which people choose the video codec that they prefer.
+/// The section of the settings in which users choose their preferred video codec.
 class VideoCodecPage : public QWidget {
     Q_OBJECT
  public:

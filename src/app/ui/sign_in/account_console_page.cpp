@@ -31,7 +31,7 @@ constexpr Text kNote{u"Sign in to see your computers and to connect to them.",
 constexpr QColor kCardTop{0x16, 0x3A, 0x42}, kCardBottom{0x0B, 0x1D, 0x24};
 constexpr QColor kLight{255, 255, 255, 235}, kFaint{255, 255, 255, 150}, kDot{0x6F, 0xCF, 0xDB};
 
-/// The card is dark in both themes, and so is what stands on it.
+/// The icon on the card. It is the same in both themes, because the card is always dark.
 class Tile : public QWidget {
  public:
     Tile() { setFixedSize(40, 40); }

@@ -6,7 +6,7 @@
 
 namespace quillomar::app {
 
-/// Where whoever is signed out signs in, beside a card that tells what the account is for.
+/// Lets a signed-out user sign in. A card next to the sign-in panel explains what the account is for.
 class AccountConsolePage : public QWidget {
     Q_OBJECT
  public:

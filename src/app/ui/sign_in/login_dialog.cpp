@@ -199,7 +199,7 @@ void LoginDialog::refresh() {
     close_->set_ready(!sign_in_.busy() && can_be_left());
     for (MacButton* const button : other_buttons_) button->set_ready(!sign_in_.busy());
     show_message();
-    if (answered && !sign_in_.message().empty())  // the next try replaces what was refused
+    if (answered && !sign_in_.message().empty())  // the next input replaces the rejected one
         (step == LoginStep::Password ? password_ : code_)->selectAll();
 
     const bool signing_out = app_.account.signing_out();

@@ -12,13 +12,13 @@ namespace quillomar::app {
 class QrCode;
 class ValueBlock;
 
-/// The panel in which people sign in. It shows one step at a time.
+/// The panel for signing in. It shows one step at a time.
 class LoginDialog : public QWidget {
     Q_OBJECT
  public:
     explicit LoginDialog(App& app, PasskeySignInMode mode = kPasskeySignInMode);
 
-    /// Not while it shows what it won't show a second time.
+    /// Returns false while the recovery codes are shown, because they can't be shown again.
     bool can_be_left() const { return sign_in_.step() != LoginStep::RecoveryCodes; }
 
  Q_SIGNALS:

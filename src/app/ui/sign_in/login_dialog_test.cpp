@@ -61,13 +61,13 @@ TEST_F(LoginDialogTest, ShowsTheSecretOfANewAuthenticator) {
     test.save_pictures("sign-in-authenticator");
 }
 
-TEST_F(LoginDialogTest, ARefusedCodeIsReplacedByTheNext) {
+TEST_F(LoginDialogTest, SelectsARejectedCodeForReplacement) {
     const quillomar::testing::HttpServer service([](const auto&) {
         return quillomar::testing::HttpServer::Answer{.status = 401,
                                                       .body = R"({"error":"invalid_totp_code"})"};
     });
     test.app.account.service.origin = service.url();
-    test.window.resize(1100, 640);  // the dialog is higher
+    test.window.resize(1100, 640);  // lower than the dialog
     test.library.answer<call::account_start_totp_login>(challenge(bridge::TotpLoginState::Unbound));
     test.library.answer<call::account_totp_enroll>(
         {.setup = {{.secret = "JBSWY3DPEHPK3PXP", .otpauth_url = "otpauth:"}}});
@@ -81,7 +81,7 @@ TEST_F(LoginDialogTest, ARefusedCodeIsReplacedByTheNext) {
     EXPECT_EQ(test.find<QLineEdit>("mfa-code-field")->selectedText(), "123456");
 }
 
-TEST_F(LoginDialogTest, LeadsToTheBrowserForAPasskey) {
+TEST_F(LoginDialogTest, OpensTheBrowserToSetUpAPasskey) {
     const Browser browser;
     const quillomar::testing::HttpServer service([](const auto&) {
         return quillomar::testing::HttpServer::Answer{
@@ -100,17 +100,17 @@ TEST_F(LoginDialogTest, LeadsToTheBrowserForAPasskey) {
     test.save_pictures("sign-in-passkey-setup");
 }
 
-TEST_F(LoginDialogTest, WaitsForTheEndOfASignOut) {
+TEST_F(LoginDialogTest, WaitsUntilASignOutHasFinished) {
     test.app.account.sign_out_once();
     test.find("login-sheet-signing-out");
     EXPECT_FALSE(test.shows("email-field"));
-    EXPECT_FALSE(test.find("account-back-button")->hasFocus()) << "nobody has pressed Tab";
+    EXPECT_FALSE(test.find("account-back-button")->hasFocus()) << "the user hasn't pressed Tab";
     test.save_pictures("signing-out");
     test.library.answer<call::account_save_session>({});
     EXPECT_TRUE(test.find("email-field")->hasFocus());
 }
 
-TEST(QrCodeTest, HidesForATextThatIsTooLong) {
+TEST(QrCodeTest, IsHiddenIfTheTextIsTooLong) {
     QWidget page;
     auto* const code = new QrCode("code");
     code->setParent(&page);
@@ -120,7 +120,7 @@ TEST(QrCodeTest, HidesForATextThatIsTooLong) {
     EXPECT_FALSE(code->isHidden());
 }
 
-TEST_F(LoginDialogTest, AsksThePlatformForAPasskeyWhereThatKeepsThem) {
+TEST_F(LoginDialogTest, ReportsThatPlatformPasskeysAreUnavailable) {
     const quillomar::testing::HttpServer service([](const auto&) {
         return quillomar::testing::HttpServer::Answer{
             .body = R"({"challenge":")" + std::string(43, 'A') +
@@ -139,7 +139,7 @@ TEST_F(LoginDialogTest, AsksThePlatformForAPasskeyWhereThatKeepsThem) {
     EXPECT_TRUE(wait_until([&] { return message->text() == "Passkeys are not available on this device."; }));
 }
 
-TEST(AccountConsolePageTest, StandsInOneColumnInANarrowWindow) {
+TEST(AccountConsolePageTest, HasOneColumnInANarrowWindow) {
     TestWindow test{{700, 800}};
     test.app.stage.show(Page::SignIn);
     test.settle();
@@ -151,7 +151,7 @@ TEST(AccountConsolePageTest, StandsInOneColumnInANarrowWindow) {
     EXPECT_LT(place("console-card").x() + 440, place("email-field").x());
 }
 
-TEST_F(LoginDialogTest, LeadsBackToTheConnectPage) {
+TEST_F(LoginDialogTest, BackButtonShowsTheConnectPage) {
     test.library.answer<call::account_start_totp_login>(
         {.error = {{bridge::AccountErrorKind::InvalidCredentials, "invalid_credentials", ""}}});
     enter_password();
@@ -160,7 +160,7 @@ TEST_F(LoginDialogTest, LeadsBackToTheConnectPage) {
     EXPECT_EQ(test.app.stage.pages(), std::vector{Page::Connect});
 }
 
-/// The recovery codes that an earlier sign-in has left on this computer.
+/// Recovery codes that an earlier sign-in has left on this computer.
 struct RecoveryCodesStepTest : ::testing::Test {
     ~RecoveryCodesStepTest() override { EXPECT_TRUE(clear_pending_enrolment()); }
 
@@ -180,7 +180,7 @@ struct RecoveryCodesStepTest : ::testing::Test {
     TestWindow test{{1280, 900}};
 };
 
-TEST_F(RecoveryCodesStepTest, CanNotBeLeftByTheBack) {
+TEST_F(RecoveryCodesStepTest, BackButtonIsDisabled) {
     open(5min);
     EXPECT_FALSE(test.find("account-back-button")->isEnabled());
     EXPECT_FALSE(test.find("login-close-button")->isEnabled());
@@ -201,7 +201,7 @@ TEST_F(RecoveryCodesStepTest, CanNotBeLeftByTheBack) {
     test.find("login-recovery-codes-title");
 }
 
-TEST_F(RecoveryCodesStepTest, AreDeletedOnceTheyHaveBeenSaved) {
+TEST_F(RecoveryCodesStepTest, CanBeDismissedAfterTheConfirmationPeriod) {
     open(12min);
     EXPECT_FALSE(test.shows("recovery-code-field"));
     EXPECT_TRUE(test.find<Label>("login-error")->text().startsWith("The confirmation window has expired."));

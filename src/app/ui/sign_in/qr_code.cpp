@@ -15,7 +15,7 @@ QrCode::QrCode(const char* name, int side) {
 }
 
 void QrCode::set_text(const QString& text) {
-    constexpr qsizetype kLongest = 2331;  // bytes; the library throws for more
+    constexpr qsizetype kLongest = 2331;  // bytes; the library throws an exception for longer texts
     const QByteArray bytes = text.toUtf8();
     const bool fits = bytes.size() <= kLongest;
     setVisible(fits);

@@ -5,8 +5,7 @@
 
 namespace quillomar::app {
 
-/// A text for a phone to scan: dark on a white square, whatever the theme. It hides when the text is too long
-/// for that.
+/// Shows a text as a QR code, dark on white in both themes. Hidden if the text is too long for a QR code.
 class QrCode : public QWidget {
     Q_OBJECT
  public:

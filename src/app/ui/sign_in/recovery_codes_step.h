@@ -12,7 +12,7 @@ namespace quillomar::app {
 class Stage;
 class ValueBlock;
 
-/// The recovery codes of a new passkey, and what the person does with them.
+/// Shows the recovery codes of a new passkey, and asks the user to confirm that they are saved.
 class RecoveryCodesStep : public QWidget {
     Q_OBJECT
  public:
@@ -39,7 +39,7 @@ class RecoveryCodesStep : public QWidget {
     MacTextField* const code_;
     Label* const cleanup_text_;
     QWidget* stale_ = nullptr;
-    // One of these is shown.
+    // Only one of these is visible at a time.
     QWidget* const confirm_;
     QWidget* const rescue_;
     QWidget* const cleanup_;

@@ -45,7 +45,7 @@ void ValueBlock::paintEvent(QPaintEvent*) {
 
 void ValueBlock::mouseReleaseEvent(QMouseEvent*) { copy(); }
 
-/// Whoever marks a part of the value wants that part.
+/// Copies the whole value after a click, but not if the user has selected a part of it.
 bool ValueBlock::eventFilter(QObject* watched, QEvent* event) {
     if (event->type() == QEvent::MouseButtonRelease && !value_->textCursor().hasSelection()) copy();
     return QWidget::eventFilter(watched, event);

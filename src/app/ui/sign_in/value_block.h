@@ -5,15 +5,15 @@
 
 namespace quillomar::app {
 
-/// A secret for people to take elsewhere, below its label. It can be marked, and a click anywhere copies all
-/// of it; so does the button NAME-copy.
+/// A secret that the user needs elsewhere, below its label. A part of it can be selected. A click anywhere,
+/// or on the button named NAME-copy, copies the whole value.
 class ValueBlock : public QWidget {
     Q_OBJECT
  public:
     ValueBlock(const char* name, const Text& label, Stage& stage);
 
     void set_value(const QString& value);
-    /// Also says so for some seconds.
+    /// Copies the value and shows a notice about it.
     void copy();
 
  protected:

@@ -64,8 +64,9 @@ void StartPage::refresh() {
         details_->say(start.slow() ? Words(kSlow) : Words());
     }
     retry_->setVisible(failed || start.slow());
-    continue_->setVisible(failed && start.failure().gives_advice);  // otherwise the library is missing
-    // Until the version is known, its line only keeps its place
+    // Without advice, the client library is missing, and the app can't continue.
+    continue_->setVisible(failed && start.failure().gives_advice);
+    // Reserves the line for the version until the version is known.
     const bool version_known = start.phase() != Start::Phase::InitBridge;
     version_->say(Words(version_known ? "Quillomar v" + start.app_version() : u" "_qs));
 }

@@ -6,7 +6,7 @@
 
 namespace quillomar::app {
 
-/// The app's first picture, until one can sign in or is at home.
+/// Shown when the app starts, until the sign-in page or the home page can be opened.
 class StartPage : public QWidget {
     Q_OBJECT
  public:

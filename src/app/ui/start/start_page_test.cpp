@@ -5,7 +5,7 @@
 namespace quillomar::app::testing {
 namespace {
 
-TEST(StartPageTest, SaysWhatFailedAndTriesAgain) {
+TEST(StartPageTest, ShowsTheErrorAndRetries) {
     TestWindow test;
     EXPECT_FALSE(test.shows("start-retry"));
 
@@ -23,7 +23,7 @@ TEST(StartPageTest, SaysWhatFailedAndTriesAgain) {
     EXPECT_TRUE(wait_until([&] { return test.app.stage.pages() == std::vector{Page::Connect}; }));
 }
 
-TEST(StartPageTest, ContinuesWithoutALoginThatCannotBeRead) {
+TEST(StartPageTest, ContinuesWithoutAnUnreadableLogin) {
     TestWindow test;
     test.library.answer<call::account_load_session>(
         {.error = {{{}, "session_store_inaccessible", "unknown envelope version 3"}}});

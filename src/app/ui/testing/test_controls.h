@@ -12,7 +12,7 @@
 
 namespace quillomar::app::testing {
 
-/// A window with nothing but some controls.
+/// A window that only contains some controls.
 class TestControls : public QWidget {
  public:
     explicit TestControls(const std::vector<Item>& controls, QSize size = {1000, 700}) {
@@ -20,7 +20,7 @@ class TestControls : public QWidget {
         set_language(Language::English);
         setLayout(column(controls, {20, 20, 20, 20}));
         static_cast<QBoxLayout*>(layout())->addStretch(1);
-        setFocus();  // or the first control has it
+        setFocus();  // otherwise the first control would have the focus
         resize(size);
         show();
         activateWindow();
@@ -34,7 +34,7 @@ class TestControls : public QWidget {
             QCoreApplication::processEvents();
         }
     }
-    /// Presses a key where the focus is.
+    /// Presses a key in the control that has the focus.
     void press(Qt::Key key) {
         QTest::keyClick(focusWidget() ? focusWidget() : this, key);
         settle();

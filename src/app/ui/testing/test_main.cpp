@@ -7,7 +7,7 @@
 
 int main(int count, char** arguments) {
     testing::InitGoogleTest(&count, arguments);
-    const quillomar::testing::TemporaryFolder home;  // whoever runs the tests keeps their own settings
+    const quillomar::testing::TemporaryFolder home;  // protects the settings of the user who runs the tests
     qputenv("HOME", home.path().c_str());
     qputenv("QT_QPA_PLATFORM", "offscreen");
     int result = 0;

@@ -17,7 +17,7 @@ namespace {
 bool can_be_used(const QWidget& widget) {
     if (!widget.isVisible() || !widget.isEnabled()) return false;
     if (qobject_cast<const SegmentedControl*>(widget.parentWidget()))
-        return false;  // that has the arrow keys
+        return false;  // the arrow keys select the segments
     const bool is_button = qobject_cast<const QAbstractButton*>(&widget) != nullptr;
     return is_button
                ? widget.cursor().shape() == Qt::PointingHandCursor
@@ -30,7 +30,7 @@ TestWindow::TestWindow(QSize size) {
     Glide::set_instant(true);
     typing_guard.reaction = typing_guard.pause = {};
     set_language(Language::English);
-    window.setFocus();  // as when the app starts
+    window.setFocus();  // like when the app starts
     window.resize(size);
     window.show();
     window.activateWindow();
@@ -71,7 +71,7 @@ void TestWindow::expect_use_without_pointer_or_sight() const {
     for (QWidget* const widget : window.findChildren<QWidget*>()) {
         if (!can_be_used(*widget)) continue;
         const std::string which = widget->objectName().toStdString();
-        EXPECT_TRUE(widget->focusPolicy() & Qt::TabFocus) << which << " is out of the keyboard's reach";
+        EXPECT_TRUE(widget->focusPolicy() & Qt::TabFocus) << which << " can't be reached with the keyboard";
         EXPECT_FALSE(QAccessible::queryAccessibleInterface(widget)->text(QAccessible::Name).isEmpty())
             << which << " has no name for a screen reader";
     }

@@ -10,7 +10,8 @@
 
 namespace quillomar::app::testing {
 
-/// The app in its real window, on the offscreen platform, with a library that answers what the test says.
+/// The app in its real window, on Qt's offscreen platform. The test determines what the client library
+/// returns.
 ///
 ///     TestWindow test;
 ///     test.library.answer<call::account_load_session>({});
@@ -21,7 +22,8 @@ class TestWindow {
  public:
     explicit TestWindow(QSize size = {1280, 832});
 
-    /// The visible widget of this name; the test fails at once when there is none within five seconds.
+    /// Returns the visible widget with this name. Waits until there is one, and ends the test if none
+    /// appears.
     template <typename T = QWidget>
     T* find(const char* name) {
         T* found = nullptr;
@@ -35,14 +37,15 @@ class TestWindow {
     }
     bool shows(const char* name);
     void click(const char* name);
-    /// In place of what the field holds.
+    /// Replaces the field's text.
     void type(const char* name, const QString& text);
     void press(int key);
-    /// Until everything has its place and its words.
+    /// Processes events until the layout and all texts are up to date.
     void settle();
 
-    /// With QUILLOMAR_PICTURES=FOLDER: the window in both themes and three languages. All that can be seen
-    /// has to be of use to those who have no pointer, or don't see it.
+    /// If QUILLOMAR_PICTURES is set to a folder, saves screenshots of the window there, in both themes and
+    /// three languages. Always checks that the visible controls can be used with the keyboard and a screen
+    /// reader.
     void save_pictures(const QString& name);
 
     TestClipboard clipboard;

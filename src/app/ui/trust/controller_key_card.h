@@ -5,7 +5,7 @@
 
 namespace quillomar::app {
 
-/// This device's controller key: what of it may be known.
+/// Shows the public information about this device's controller key.
 class ControllerKeyCard : public QWidget {
     Q_OBJECT
  public:

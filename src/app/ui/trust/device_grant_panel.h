@@ -10,7 +10,7 @@
 
 namespace quillomar::app {
 
-/// The account's permission for this device to control others: how it stands, and what can be done about it.
+/// Shows whether the account allows this device to control others, and what the user can do about it.
 class DeviceGrantPanel : public QWidget {
     Q_OBJECT
  public:

@@ -7,7 +7,7 @@
 
 namespace quillomar::app {
 
-/// Where a person makes this device a controller.
+/// Lets the user set up this device for controlling others.
 class TrustCenterPage : public QWidget {
     Q_OBJECT
  public:

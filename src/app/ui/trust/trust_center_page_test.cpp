@@ -22,7 +22,7 @@ const bridge::ControllerKeySummary kSummary{
     .created_at_ms = 0,
     .non_exportable_private_key_ref = ""};
 
-/// The Trust Center of somebody who is signed in, before an account service that has the grants of the test.
+/// The Trust Center of a signed-in user. The account service returns the grants that the test specifies.
 class TrustCenterPageTest : public ::testing::Test {
  protected:
     void open(const std::string& grant = "", bool hardware = true) {
@@ -71,9 +71,9 @@ class TrustCenterPageTest : public ::testing::Test {
     TestWindow test;
 };
 
-TEST_F(TrustCenterPageTest, MakesAKey) {
+TEST_F(TrustCenterPageTest, GeneratesAKey) {
     open();
-    EXPECT_FALSE(test.find("trust-generate-key")->isEnabled()) << "there may be one already";
+    EXPECT_FALSE(test.find("trust-generate-key")->isEnabled()) << "a key may exist already";
     test.library.answer_always<call::trust_local_status>({.status = {{}}});
     test.settle();
     test.save_pictures("trust-no-key");
@@ -102,7 +102,7 @@ TEST_F(TrustCenterPageTest, ApprovesWithTheCode) {
     test.save_pictures("trust-pending");
     test.type("trust-approval-code", "12345");
     test.click("trust-approve");
-    EXPECT_EQ(server.requests().back().method, "GET") << "that was no code";
+    EXPECT_EQ(server.requests().back().method, "GET") << "an incomplete code isn't sent";
     const auto* const code = test.find<MacTextField>("trust-approval-code");
     EXPECT_EQ(code->error().now(), "Enter the six digits");
     test.save_pictures("trust-short-code");
@@ -119,7 +119,7 @@ TEST_F(TrustCenterPageTest, ApprovesWithTheCode) {
     items = grant("REVOKED");
     test.click("trust-grant-refresh");
     ASSERT_TRUE(wait_until([&] { return text("trust-grant-state") == "Revoked"; }));
-    EXPECT_FALSE(test.shows("trust-approval-status")) << "it said that the permission is in force";
+    EXPECT_FALSE(test.shows("trust-approval-status")) << "the old message said that the permission is active";
 }
 
 TEST_F(TrustCenterPageTest, AsksAgainAfterAWrongCode) {
@@ -137,7 +137,7 @@ TEST_F(TrustCenterPageTest, AsksAgainAfterAWrongCode) {
     EXPECT_TRUE(test.find("trust-approval-code")->hasFocus());
 }
 
-TEST_F(TrustCenterPageTest, SaysWhatIsWrong) {
+TEST_F(TrustCenterPageTest, ShowsARevokedGrantAndALoadError) {
     open(grant("REVOKED"));
     have_key();
     test.save_pictures("trust-revoked");
@@ -151,12 +151,12 @@ TEST_F(TrustCenterPageTest, SaysWhatIsWrong) {
         text("trust-load-error"),
         "The state of the permission could not be read. The signing service is not available right now. "
         "Try again later.");
-    EXPECT_FALSE(test.shows("trust-grant-new-key")) << "perhaps it isn't revoked any more";
+    EXPECT_FALSE(test.shows("trust-grant-new-key")) << "the permission may no longer be revoked";
     test.window.resize(400, 900);
     test.save_pictures("trust-narrow");
 }
 
-TEST_F(TrustCenterPageTest, OffersANewKeyInPlaceOfAnotherPersons) {
+TEST_F(TrustCenterPageTest, OffersToReplaceTheKeyOfAnotherAccount) {
     open();
     have_key("bob");
     test.save_pictures("trust-another-account");
@@ -165,7 +165,7 @@ TEST_F(TrustCenterPageTest, OffersANewKeyInPlaceOfAnotherPersons) {
     test.save_pictures("trust-new-key");
 }
 
-TEST_F(TrustCenterPageTest, ShowsEachState) {
+TEST_F(TrustCenterPageTest, ShowsEachStateOfAGrant) {
     open();
     have_key();
     for (const char* const state : {"APPROVED", "REJECTED", "EXPIRED", "SUSPENDED"}) {
@@ -179,7 +179,7 @@ TEST_F(TrustCenterPageTest, ShowsEachState) {
     }
 }
 
-TEST_F(TrustCenterPageTest, OffersNothingWithoutHardware) {
+TEST_F(TrustCenterPageTest, OffersNoKeyWithoutHardware) {
     open("", false);
     test.library.answer_always<call::trust_local_status>({.status = {{}}});
     EXPECT_TRUE(test.shows("trust-hardware-warning"));
@@ -189,7 +189,7 @@ TEST_F(TrustCenterPageTest, OffersNothingWithoutHardware) {
     EXPECT_EQ(test.app.stage.pages(), std::vector{Page::Home});
 }
 
-TEST_F(TrustCenterPageTest, HelpsAfterAFailedConnection) {
+TEST_F(TrustCenterPageTest, OffersANewKeyAfterAFailedConnection) {
     open();
     test.app.trust_center.recover_controller_key(
         Words("This device's controller key cannot be used here (this often happens when the app's data was "

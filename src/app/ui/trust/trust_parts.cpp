@@ -26,7 +26,7 @@ Ink ink_of(Tone tone) {
 }
 QColor colour_of(Tone tone) { return ink_of(tone).now(); }
 
-/// A text in the tone that can be read.
+/// Returns a colour for readable text in this tone.
 QColor text_colour_of(Tone tone) {
     return is_dark() ? mixed(colour_of(tone), Qt::white, 0.4) : mixed(colour_of(tone), Qt::black, 0.45);
 }

@@ -4,10 +4,10 @@
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/small_parts.h"
 
-/// What the cards of the Trust Center are made of.
+/// Widgets for the cards of the Trust Center.
 namespace quillomar::app {
 
-/// A state in a word, in the colour of its tone.
+/// Shows a state as a short text in the colour of its tone.
 class StatusPill : public Label {
     Q_OBJECT
  public:
@@ -22,7 +22,7 @@ class StatusPill : public Label {
     Tone tone_;
 };
 
-/// A few sentences that matter now, in a tinted box with an icon. Without words there is no box.
+/// An important message in a tinted box with an icon. Hidden while the message is empty.
 class NoticeBox : public QWidget {
     Q_OBJECT
  public:
@@ -38,13 +38,14 @@ class NoticeBox : public QWidget {
     Label* const text_;
 };
 
-/// A text to compare or to send to somebody, with a button, named NAME-copy, that copies it.
+/// A text that the user compares or sends to someone else, and a button named NAME-copy that copies it.
 class CopyableText : public QWidget {
     Q_OBJECT
  public:
     explicit CopyableText(const char* name);
 
-    /// Keys are easier to read in groups. They are copied as they are.
+    /// If `group` isn't 0, a space is shown after every `group` characters, which makes keys easier to read.
+    /// The spaces aren't copied.
     void set_text(const QString& text, int group = 0);
 
  private:
@@ -52,7 +53,8 @@ class CopyableText : public QWidget {
     QString text_;
 };
 
-/// Below a line, what something is called, and to the right of it what it is. The name may have a remark.
+/// Returns a row with a name on the left and a value on the right, below a line. A remark can be shown below
+/// the name.
 QWidget* detail_row(Words name, QWidget* value, Words remark = {});
 
 }  // namespace quillomar::app

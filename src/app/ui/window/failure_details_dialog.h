@@ -6,7 +6,7 @@
 
 namespace quillomar::app {
 
-/// A text for experts: to be read, marked and copied.
+/// Shows technical details, which can be selected and copied.
 QFuture<QVariant> show_failure_details_dialog(QWidget* window, const QString& details);
 
 }  // namespace quillomar::app

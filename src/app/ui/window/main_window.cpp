@@ -32,14 +32,14 @@ std::vector<QRect> available_screens() {
 MainWindow::MainWindow(App& app) : app_(app) {
     setObjectName("main-window");
     setWindowTitle("Quillomar");
-    setFocusPolicy(Qt::ClickFocus);  // so that no control has it when the window opens
+    setFocusPolicy(Qt::ClickFocus);  // so that no control has the focus when the window opens
     setAttribute(Qt::WA_OpaquePaintEvent);
     place_settles_.setSingleShot(true);
     connect(&place_settles_, &QTimer::timeout, this, &MainWindow::remember_place);
     connect(&app.stage, &Stage::changed, this, &MainWindow::refresh);
     full_screen_settles_.setSingleShot(true);
     connect(&full_screen_settles_, &QTimer::timeout, this, [this] {
-        if (!app_.remote_sessions.full_view()) return leave_full_screen();  // it ended on the way there
+        if (!app_.remote_sessions.full_view()) return leave_full_screen();  // ended in the meantime
         follow_window_manager();
     });
     connect(&app.remote_sessions, &RemoteSessions::full_view_changed, this, [this] {
@@ -56,7 +56,7 @@ MainWindow::MainWindow(App& app) : app_(app) {
 }
 
 void MainWindow::show_in_place() {
-    setFocus();  // or the first button would have it
+    setFocus();  // otherwise the first button would have the focus
     const WindowPlace place = place_.get();
     const auto& frame = place.frame;
     const QRect kept = frame.size() == 4 ? QRect(frame[0], frame[1], frame[2], frame[3]) : QRect();
@@ -77,7 +77,8 @@ void MainWindow::show_icon() {
 
 void MainWindow::remember_place() {
     WindowPlace place = place_.get();
-    place.is_fullscreen = isFullScreen() && !app_.remote_sessions.full_view();  // that ends with the session
+    // A session's full screen ends with the session.
+    place.is_fullscreen = isFullScreen() && !app_.remote_sessions.full_view();
     if (!isFullScreen()) {
         const QRect frame = normalGeometry();
         place.is_zoomed = isMaximized();
@@ -170,8 +171,8 @@ void MainWindow::leave_full_screen() {
     setWindowState(windowState() & ~Qt::WindowFullScreen);
 }
 
-/// The window manager moves the window back to where it was before the session filled the screen. The screen
-/// may have become smaller since then.
+/// Makes sure that the window is visible after a session has filled the screen. The window manager moves it
+/// back to its previous position, but the screen may have become smaller.
 void MainWindow::stay_on_screen() {
     if (isFullScreen() || isMaximized() || available_screens() == screens_before_session_) return;
     const auto fitting = fitting_window_frame(geometry(), available_screens());
@@ -179,8 +180,8 @@ void MainWindow::stay_on_screen() {
         setGeometry(fitting.value_or(default_large_window_frame(screen()->availableGeometry())));
 }
 
-/// The window manager can end full screen, too. On the way there a maximised window may be small and
-/// maximised once more.
+/// Follows if the window manager ends full screen. While a window is changing to full screen, other states
+/// are ignored, because a maximized window can go through some of them.
 void MainWindow::follow_window_manager() {
     if (!isFullScreen() && !full_screen_settles_.isActive()) app_.remote_sessions.set_full_view(false);
 }
@@ -189,7 +190,7 @@ bool MainWindow::focusNextPrevChild(bool next) {
     return keep_focus_beside_unusable() || QWidget::focusNextPrevChild(next);
 }
 
-/// The window stays until the app has ended in order.
+/// Shuts the app down in order. The window stays open until that is done.
 void MainWindow::closeEvent(QCloseEvent* event) {
     event->ignore();
     remember_place();

@@ -14,16 +14,16 @@ namespace quillomar::app {
 
 class NoticeBar;
 
-/// The app's one window. It shows what the stage says.
+/// The app's only window. Shows the pages, dialogs and notices of the Stage.
 class MainWindow : public QWidget {
     Q_OBJECT
  public:
     explicit MainWindow(App& app);
 
-    /// Where it stood when the app ran last, if that can be seen.
+    /// Shows the window where it was when the app last ran, if that position is still on a screen.
     void show_in_place();
     void come_forward();
-    /// In the window's title and the list of windows.
+    /// Sets the icon in the window's title bar and in the list of windows.
     void show_icon();
 
  Q_SIGNALS:

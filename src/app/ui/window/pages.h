@@ -6,7 +6,7 @@
 
 namespace quillomar::app {
 
-/// Makes the widget that shows this page.
+/// Creates the widget of this page.
 QWidget* make_page(Page page, App& app);
 
 }  // namespace quillomar::app

@@ -6,7 +6,7 @@ class QWidget;
 
 namespace quillomar::app {
 
-/// Shows the stage's question and gives it the answer.
+/// Shows the stage's question, and passes the user's answer to the stage.
 void show_question_dialog(QWidget* window, Stage& stage);
 
 }  // namespace quillomar::app

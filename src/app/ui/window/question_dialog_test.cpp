@@ -3,14 +3,14 @@
 namespace quillomar::app::testing {
 namespace {
 
-TEST(QuestionDialogTest, StaysWhileTheStageIsDeaf) {
+TEST(QuestionDialogTest, IgnoresConfirmationsRightAfterOpening) {
     TestWindow test;
     Question question{.title = Words("Sign out?"),
                       .yes = Words("Sign out everywhere"),
                       .no = Words("Cancel"),
                       .deaf_for = std::chrono::hours(1)};
     auto answer = test.app.stage.ask(question);
-    test.click("dialog-primary");  // the second half of a double click
+    test.click("dialog-primary");  // second half of a double click
     EXPECT_FALSE(answer.isFinished());
     test.click("dialog-secondary");
     EXPECT_FALSE(result(answer));
@@ -23,7 +23,7 @@ TEST(QuestionDialogTest, StaysWhileTheStageIsDeaf) {
     EXPECT_FALSE(test.app.stage.question());
 }
 
-TEST(QuestionDialogTest, TellsYesFromNo) {
+TEST(QuestionDialogTest, ReturnsTheAnswerOrTheText) {
     TestWindow test;
     Question question{.title = Words("Name"), .yes = Words("Save"), .no = Words("Cancel")};
     for (const bool yes : {true, false}) {

@@ -30,7 +30,7 @@ constexpr Text kCantComeForward{
     u"另一個 Quillomar 視窗已開啟，但無法切換到最上層。請手動切換到該視窗，或將其結束（包括舊版本）後重新啟動 Quillomar。"};
 constexpr Text kOk{u"OK", u"好", u"好"};
 
-/// What the toolkit says goes to the log as well.
+/// Qt's errors are also written to the log.
 QtMessageHandler say_as_before = nullptr;
 void log_toolkit_message(QtMsgType type, const QMessageLogContext& context, const QString& message) {
     if (type == QtCriticalMsg || type == QtFatalMsg) log_error("toolkit", message.toStdString());
@@ -48,7 +48,7 @@ void tell_that_another_one_hangs() {
     QApplication::exec();
 }
 
-/// Logging out of the desktop, `kill` and Ctrl+C end the app in order.
+/// Ends the app in order when the user logs out of the desktop, and after `kill` or Ctrl+C.
 int signal_pipe[2];
 void end_on_signals(App& app) {
     if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0, signal_pipe) != 0) return;
@@ -87,16 +87,16 @@ int run_app(int count, char** arguments, const std::function<void(MainWindow&)>&
     QObject::connect(&instance, &SingleInstance::wanted, &window, &MainWindow::come_forward);
     QObject::connect(&app, &App::ending, &instance, &SingleInstance::let_go);
     end_on_signals(app);
-    // What the first picture can do without comes after it. The first call opens the client library.
+    // Work that the first picture doesn't need is done after it. The first call opens the client library.
     constexpr auto kOnceLater =
         static_cast<Qt::ConnectionType>(Qt::QueuedConnection | Qt::SingleShotConnection);
     QObject::connect(&window, &MainWindow::painted, &app.start, &Start::run, kOnceLater);
     QObject::connect(&window, &MainWindow::painted, &window, &MainWindow::show_icon, kOnceLater);
-    // What has been copied before is known by the time somebody pastes it.
+    // The clipboard must be known before the user pastes for the first time.
     QObject::connect(&window, &MainWindow::painted, &app, &system_clipboard, kOnceLater);
     if (watch) watch(window);
     const int code = QApplication::exec();
-    // Qt asks the desktop to keep what has been copied here, or it would be gone with the app.
+    // Makes Qt hand copied text over to the desktop. Otherwise, it would be lost when the app ends.
     if (const QString copied = text_copied_here(); !copied.isEmpty())
         QGuiApplication::clipboard()->setText(copied);
     return code;

@@ -6,7 +6,7 @@ namespace quillomar::app {
 
 class MainWindow;
 
-/// `Quillomar`, from its start to its end. `watch` is called once the window is there.
+/// Runs the app until it ends, and returns its exit code. Calls `watch` once the window is open.
 int run_app(int count, char** arguments, const std::function<void(MainWindow&)>& watch = nullptr);
 
 }  // namespace quillomar::app

@@ -16,18 +16,19 @@ namespace {
 using quillomar::testing::HttpServer;
 using ::testing::IsSubsetOf;
 
-/// More than anything takes that doesn't wait, also on a busy machine, and less than the service is given.
+/// Time limit for a click. Everything that doesn't wait for the service takes less, even on a busy machine.
+/// The app's own timeouts for the service are longer.
 constexpr qint64 kPatienceMs = 8000;
 
 enum class Service {
-    Silent,   ///< takes every request and answers none
-    Listing,  ///< the same, but it tells what there is
+    Silent,   ///< accepts every request, but never answers
+    Listing,  ///< only answers requests for lists
 };
 
-/// Somebody presses everything while the account service hangs, and the client library with it.
+/// Presses all buttons while neither the account service nor the client library answers.
 class SilentServiceTest : public ::testing::TestWithParam<std::tuple<Page, Service>> {
  protected:
-    using Way = std::vector<QString>;  ///< the buttons that open what lies above the page
+    using Way = std::vector<QString>;  ///< the buttons that open the current dialog or popover
 
     void SetUp() override {
         test_.library.answer_always<call::account_save_session>({});
@@ -53,7 +54,7 @@ class SilentServiceTest : public ::testing::TestWithParam<std::tuple<Page, Servi
 
     static bool service_is(Service service) { return std::get<Service>(GetParam()) == service; }
 
-    /// Presses everything there, and everything in what that opens.
+    /// Presses all buttons there, and all buttons in the dialogs and popovers that they open.
     void press_all(const Way& way) {
         come_to(way);
         if (service_is(Service::Listing) && way.empty()) wait_until([&] { return !is_loading(); });
@@ -67,7 +68,7 @@ class SilentServiceTest : public ::testing::TestWithParam<std::tuple<Page, Servi
     }
 
     int pressed = 0;
-    std::vector<std::string> unanswered;  ///< those after which the window looks as before
+    std::vector<std::string> unanswered;  ///< buttons that haven't changed the window
 
  private:
     bool is_loading() const {
@@ -100,7 +101,8 @@ class SilentServiceTest : public ::testing::TestWithParam<std::tuple<Page, Servi
             std::ranges::count_if(test_.window.findChildren<Layer*>(), &QWidget::isVisible));
     }
 
-    /// What can be pressed: on the page, or in what lies above it.
+    /// Returns the buttons that can be pressed: those of the open dialog or popover, or else those of the
+    /// page.
     std::vector<std::pair<QString, QAbstractButton*>> buttons() const {
         const QWidget* place = &test_.window;
         for (const Layer* const layer : test_.window.findChildren<Layer*>())
@@ -122,7 +124,7 @@ class SilentServiceTest : public ::testing::TestWithParam<std::tuple<Page, Servi
         test_.settle();
     }
 
-    /// False when it is gone, or has something under way.
+    /// Returns false if the button no longer exists or can't be pressed.
     bool press(const QString& name) {
         fill_fields();
         wait_until([&] { return !test_.app.stage.is_deaf(); });
@@ -159,11 +161,11 @@ class SilentServiceTest : public ::testing::TestWithParam<std::tuple<Page, Servi
     TestWindow test_;
 };
 
-TEST_P(SilentServiceTest, EveryButtonAnswersAndSaysWhatWaits) {
+TEST_P(SilentServiceTest, EveryButtonReactsVisibly) {
     press_all({});
     EXPECT_GT(pressed, 0);
-    if (service_is(Service::Listing)) return;  // it may have answered already
-    // These two have nothing to wait for on a computer without a daemon.
+    if (service_is(Service::Listing)) return;  // the service may have answered already
+    // Without a daemon, these two have nothing to wait for.
     EXPECT_THAT(unanswered, IsSubsetOf({"host-recheck", "host-register"}));
 }
 

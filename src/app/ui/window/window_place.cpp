@@ -6,9 +6,10 @@ namespace quillomar::app {
 
 constexpr QSize kSmallestLarge{1200, 800};
 constexpr double kShare = 0.85;
-constexpr int kTitleBar = 40;  // the desktop tells how high it is when it has made one
+// Estimated height; the real one is known only after the desktop has created it.
+constexpr int kTitleBar = 40;
 
-/// Frames are without it.
+/// Returns the part of `place` below the title bar, because saved frames don't include it.
 QRect below_title_bar(const QRect& place) { return place.adjusted(0, kTitleBar, 0, 0); }
 
 std::optional<QRect> fitting_window_frame(const QRect& frame, const std::vector<QRect>& screens) {

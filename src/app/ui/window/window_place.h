@@ -9,22 +9,24 @@
 
 class QWidget;
 
-/// Where the main window stands, kept from one run to the next.
+/// The position of the main window, which is saved for the next start.
 namespace quillomar::app {
 
 struct WindowPlace {
-    std::vector<int> frame = {};  ///< x, y, width, height before it was maximised or full screen
+    /// X, y, width and height while the window is neither maximized nor in full screen.
+    std::vector<int> frame = {};
     bool is_zoomed = false;
     bool is_fullscreen = false;
     JSON_RECORD(WindowPlace, or_default(frame), or_default(camel(is_zoomed)),
                 or_default(camel(is_fullscreen)))
 };
 
-/// The frame, moved and made smaller as far as it doesn't fit into the screen on which most of it lies. The
-/// screens may have changed since it was kept; nothing when it is on none of them.
+/// Moves and shrinks a saved frame so that it fits on the screen that contains most of it. The screens may
+/// have changed since it was saved. Returns std::nullopt if the frame is on none of them.
 std::optional<QRect> fitting_window_frame(const QRect& frame, const std::vector<QRect>& screens);
 
-/// With its title bar 85 % of the screen, at least 1200 by 800 where there is room, in the middle.
+/// Returns the frame for the first start: in the middle, with 85 % of the screen's size including the title
+/// bar, but at least 1200 by 800 pixels if the screen is large enough.
 QRect default_large_window_frame(const QRect& screen);
 
 }  // namespace quillomar::app

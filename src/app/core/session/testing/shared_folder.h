@@ -2,12 +2,12 @@
 
 #include "app/core/testing/fake_library.h"
 
-/// What a library tells of the files that a remote computer shares.
+/// Answers of the client library about files that a remote computer shares.
 namespace quillomar::app::testing {
 
 using Kind = bridge::FileEntryKindDto;
 
-/// An entry by its path.
+/// Returns an entry with this path.
 inline bridge::FileEntryInfo entry(const std::string& path, Kind kind = Kind::File, std::int64_t size = 0) {
     return {.name = path.substr(path.rfind('/') + 1), .path = path, .kind = kind, .size_bytes = size};
 }

@@ -6,14 +6,14 @@
 
 namespace quillomar::app::testing {
 
-/// A session that somebody looks at, with a library that answers what the test says.
+/// A visible session, and a library whose answers the test defines.
 struct ShownSession {
     ShownSession() {
         set_language(Language::English);
         session.set_shown(true);
     }
 
-    /// The session has a picture of this size then, which shows that part of the remote desktop.
+    /// Delivers a video frame of this size, which shows `part` of the remote desktop.
     void receive_frame(QSize size, std::optional<bridge::RemoteDisplayRectDto> part = {}) {
         library.answer<call::session_receive_video_frame>(
             {.frame = bridge::VideoFrame{.width = size.width(),
@@ -22,7 +22,7 @@ struct ShownSession {
                                          .display_rect = part}});
         if (!wait_until([&] { return session.frame_size() == size; })) qFatal("The picture doesn't come");
     }
-    /// What the session has sent so far, without its number.
+    /// Returns the input events that the session has sent so far.
     std::vector<bridge::InputEvent> sent_input() const {
         std::vector<bridge::InputEvent> events;
         for (const auto& [number, event] : library.asked<call::session_send_input_event>())

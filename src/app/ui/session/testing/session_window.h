@@ -9,7 +9,7 @@
 
 namespace quillomar::app::testing {
 
-/// The app with remote desktops that the test opens and sends pictures for.
+/// The app with remote desktops. The test opens them and provides their video frames.
 class SessionWindow : public TestWindow {
  public:
     using TestWindow::TestWindow;
@@ -25,7 +25,7 @@ class SessionWindow : public TestWindow {
         app.stage.show(Page::Sessions);
         settle();
     }
-    /// As the library does it: first the picture, then what there is to know about it.
+    /// Does the same as the client library: delivers the video frame first, and then its description.
     void receive(std::int64_t tab, QSize size = {1440, 900}) {
         present(tab, size);
         tell(tab, {.frame = bridge::VideoFrame{.width = size.width(),
@@ -36,7 +36,7 @@ class SessionWindow : public TestWindow {
         const platform::PixelBuffer picture = desktop(size);
         zq_vtex_present(app.remote_sessions.of(tab).texture(), &picture);
     }
-    /// The answer of the next poll of this session.
+    /// Returns `news` from the next poll of this session, and waits until the session has changed.
     void tell(std::int64_t tab, const bridge::VideoFrameResult& news) {
         RemoteSession& session = app.remote_sessions.of(tab);
         bool changed = false;
@@ -49,7 +49,7 @@ class SessionWindow : public TestWindow {
         QObject::disconnect(heard);
         settle();
     }
-    /// Moves the pointer there.
+    /// Moves the pointer to the widget.
     void hover(const char* name) {
         QTest::mouseMove(find(name));
         settle();
@@ -65,7 +65,7 @@ class SessionWindow : public TestWindow {
         }
     }
 
-    /// Something like a desktop with a window on it.
+    /// Returns a picture that looks like a desktop with a window.
     static platform::PixelBuffer desktop(QSize size) {
         QImage image(size, QImage::Format_RGB32);
         QPainter painter(&image);
