@@ -1,6 +1,6 @@
-"""Checks the plan of the house: a room includes only the rooms that CMakeLists.txt has it link and the headers
-that it has it see, its folders only those on lower floors of the README's map, and no two folders and no two
-files include each other in a circle."""
+"""Checks the architecture. A module may only include modules that it links in CMakeLists.txt, and the single headers
+that are listed there. Its folders may only include folders of lower layers, according to the README. There must be no
+circular includes between folders or files."""
 
 import re
 import sys
@@ -9,12 +9,12 @@ from graphlib import CycleError, TopologicalSorter
 from pathlib import Path
 
 root = Path(__file__).parent.parent
-rooms = re.findall(r"^ *room\(([\w/]+)\s+LINKS\s+([^)]*)\)", (root / "CMakeLists.txt").read_text(), re.MULTILINE)
-allowed = {room: {room, *links.split()} for room, links in rooms}
+modules = re.findall(r"^ *room\(([\w/]+)\s+LINKS\s+([^)]*)\)", (root / "CMakeLists.txt").read_text(), re.MULTILINE)
+allowed = {module: {module, *links.split()} for module, links in modules}
 files, folders, faults = defaultdict(set), defaultdict(set), []
 
 
-def room_of(file):
+def module_of(file):
     return next((str(folder) for folder in file.parents if str(folder) in allowed), None)
 
 
@@ -22,26 +22,32 @@ for path in sorted((root / "src").rglob("*.[ch]*")):
     file = path.relative_to(root / "src")
     for include in map(Path, re.findall(r'^#include "(.*\.h)"', path.read_text(), re.MULTILINE)):
         files[file].add(include)
-        if not {room_of(include), str(include)} & allowed[room_of(file)]:
-            faults.append(f"{file} includes {include}, which is in no room below")
-        # Tests and programs may look at everything in their room.
+        if not {module_of(include), str(include)} & allowed[module_of(file)]:
+            faults.append(f"{file} includes {include}, but its module doesn't link that one")
+        # Tests and programs may include everything in their module.
         if file.parent != include.parent and not re.search(r"_(test|bench|main)\.|/testing/", str(file)):
             folders[file.parent].add(include.parent)
 
-# The map names a room's folders from the top floor down, those that stand side by side in brackets.
-for room, names in re.findall(r"^\| \d \| `([\w/]+)/` \| .*top floor first: (.*) \|", (root / "README.md").read_text(),
-                              re.MULTILINE):
-    floors = [re.findall(r"\w+", side_by_side) for side_by_side in re.findall(r"\([^)]*\)|`\w+`", names)]
-    floor = {Path(room, name): number for number, floor in enumerate(floors) for name in floor}
-    for folder in folders.keys() & floor.keys():
-        for above in folders[folder] & floor.keys():
-            if floor[above] <= floor[folder]:
-                faults.append(f"{folder} includes {above}, which is on no floor below")
+# The README lists a module's folders from the highest layer down. Folders of the same layer are in parentheses.
+readme = (root / "README.md").read_text()
+listed = re.findall(r"^\| \d \| `([\w/]+)/` \| .*highest layer first: (.*) \|", readme, re.MULTILINE)
+if not listed:
+    faults.append("README.md doesn't list the folders of any module")
+for module, names in listed:
+    layers = [re.findall(r"\w+", layer) for layer in re.findall(r"\([^)]*\)|`\w+`", names)]
+    depth = {Path(module, name): number for number, layer in enumerate(layers) for name in layer}
+    existing = {path.relative_to(root / "src") for path in (root / "src" / module).iterdir() if path.is_dir()}
+    faults += [f"README.md lists {folder}, which doesn't exist" for folder in depth.keys() - existing]
+    faults += [f"README.md doesn't list {folder}" for folder in existing - depth.keys() if folder.name != "testing"]
+    for folder in folders.keys() & depth.keys():
+        for above in folders[folder] & depth.keys():
+            if depth[above] <= depth[folder]:
+                faults.append(f"{folder} includes {above}, which isn't in a lower layer")
 
 for graph in files, folders:
     try:
         TopologicalSorter(graph).prepare()
     except CycleError as circle:
-        faults.append("a circle: " + " <- ".join(map(str, circle.args[1])))
+        faults.append("circular includes: " + " <- ".join(map(str, circle.args[1])))
 
 sys.exit("\n".join(faults) or 0)
