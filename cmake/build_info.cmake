@@ -1,5 +1,5 @@
-# name_build(FILE...): defines for them the project's VERSION, and as SOURCE_COMMIT the commit that is checked out; zeros
-# outside a clone.
+# name_build(FILE...) defines VERSION and SOURCE_COMMIT for these source files: the project's version and the current
+# commit. Outside a Git clone, the commit consists of zeros.
 function(name_build)
   set(ask git -C ${PROJECT_SOURCE_DIR} rev-parse)
   execute_process(COMMAND ${ask} HEAD OUTPUT_VARIABLE commit OUTPUT_STRIP_TRAILING_WHITESPACE ERROR_QUIET)
@@ -10,6 +10,6 @@ function(name_build)
   set_property(SOURCE ${ARGV} APPEND PROPERTY COMPILE_DEFINITIONS VERSION="${PROJECT_VERSION}" SOURCE_COMMIT="${commit}")
   cmake_path(ABSOLUTE_PATH log BASE_DIRECTORY ${PROJECT_SOURCE_DIR})
   if(EXISTS ${log} AND NOT IS_DIRECTORY ${log})
-    set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${log})  # grows whenever HEAD moves
+    set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${log})  # changes whenever HEAD does
   endif()
 endfunction()

@@ -1,12 +1,12 @@
-# Without a deployment of its own, a build belongs to the one that this machine can run for itself.
-set(QUILLOMAR_ACCOUNT_ORIGIN http://127.0.0.1:21280 CACHE STRING "Where the account service and the downloads are")
-set(QUILLOMAR_PORTAL_ORIGIN ${QUILLOMAR_ACCOUNT_ORIGIN} CACHE STRING "Where people look after their account in a browser")
-set(QUILLOMAR_PASSKEY_DOMAIN localhost CACHE STRING "What passkeys belong to")
-set(QUILLOMAR_SUPPORT_ADDRESS support@localhost CACHE STRING "Whom people write to")
+# Settings of the deployment. The defaults are for a deployment that runs on this machine.
+set(QUILLOMAR_ACCOUNT_ORIGIN http://127.0.0.1:21280 CACHE STRING "URL of the account service and the downloads")
+set(QUILLOMAR_PORTAL_ORIGIN ${QUILLOMAR_ACCOUNT_ORIGIN} CACHE STRING "URL of the website for managing accounts")
+set(QUILLOMAR_PASSKEY_DOMAIN localhost CACHE STRING "Domain of the passkeys")
+set(QUILLOMAR_SUPPORT_ADDRESS support@localhost CACHE STRING "Email address for users who need help")
 set(QUILLOMAR_SNAPSHOT_VERIFICATION_KEYS "" CACHE STRING
-    "The public keys that sign the accounts' trust snapshots: 64 hexadecimal digits each, with commas between")
+    "Public keys that sign the accounts' trust snapshots: 64 hexadecimal digits each, separated by commas")
 
-# name_deployment(FILE): defines the settings for FILE.
+# name_deployment(FILE) defines these settings for a source file.
 function(name_deployment file)
   foreach(setting ACCOUNT_ORIGIN PORTAL_ORIGIN PASSKEY_DOMAIN SUPPORT_ADDRESS SNAPSHOT_VERIFICATION_KEYS)
     set_property(SOURCE ${file} APPEND PROPERTY COMPILE_DEFINITIONS ${setting}="${QUILLOMAR_${setting}}")

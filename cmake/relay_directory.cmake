@@ -1,10 +1,10 @@
 set(QUILLOMAR_RELAYS "" CACHE FILEPATH
-    "The relays that the programs know: a line for each, with its region, host name, IPv4 address and public key")
+    "File with the relays that the programs use, one per line: region, host name, IPv4 address and public key")
 set(QUILLOMAR_LOCAL_RELAYS 127.0.1.1 127.0.1.2 127.0.1.3 CACHE STRING
-    "Without QUILLOMAR_RELAYS: where the relays of a deployment of one's own are, for SG, HK and CN")
+    "Addresses of the local relays for SG, HK and CN, which are used if QUILLOMAR_RELAYS is empty")
 
-# make_relay_key(FILE PUBLIC_KEY): the key of a relay of one's own, which stays the same from then on. FILE holds
-# the secret that the relay takes as QUILLOMAR_POP_ECHO_SECRET_HEX.
+# make_relay_key(FILE PUBLIC_KEY) creates the key of a local relay, unless it exists. Writes the secret for the relay's
+# QUILLOMAR_POP_ECHO_SECRET_HEX to FILE, and stores the public key in the variable PUBLIC_KEY.
 function(make_relay_key file public_key)
   set(der ${file}.der)
   cmake_path(GET file PARENT_PATH folder)
@@ -23,8 +23,8 @@ function(make_relay_key file public_key)
   set(${public_key} ${key} PARENT_SCOPE)
 endfunction()
 
-# make_local_relays(FILE): a directory of relays of one's own, as QUILLOMAR_RELAYS would name it. Their secrets
-# lie beside it, as SG.key and so on.
+# make_local_relays(FILE) writes a file with the local relays in the format of QUILLOMAR_RELAYS. Their secrets are next
+# to it, in SG.key and so on.
 function(make_local_relays file)
   set(lines "")
   foreach(region address IN ZIP_LISTS regions QUILLOMAR_LOCAL_RELAYS)
@@ -34,7 +34,7 @@ function(make_local_relays file)
   file(CONFIGURE OUTPUT ${file} CONTENT "${lines}" @ONLY)
 endfunction()
 
-# name_relays(FILE): defines RELAY_ENTRIES for FILE, which includes it: an initialiser for each relay.
+# name_relays(FILE) defines RELAY_ENTRIES for a source file: the path of an include file with an initializer per relay.
 function(name_relays file)
   set(regions SG HK CN)
   set(relays ${QUILLOMAR_RELAYS})

@@ -1,9 +1,9 @@
-# room(NAME LINKS ... SEES ...): the library of src/NAME, with its tests and benchmarks. It may also include the
-# single headers that it SEES, without linking their room.
+# room(NAME LINKS ... SEES ...) creates the library target for src/NAME, with its tests and benchmarks. SEES lists
+# single headers of other modules that it may include without linking them.
 #
-# The files find their place by their names: X_test.cpp goes into the room's test program NAME_test, X_bench.cpp
-# into NAME_bench, X_main.cpp is left to the program that names it, and everything else is the library. What tests
-# of several rooms share lies in testing/ folders and is never part of a library.
+# Files are assigned by name: X_test.cpp belongs to the test program NAME_test, X_bench.cpp to the benchmark
+# NAME_bench. X_main.cpp is not added anywhere; the target of the program lists it. All other files belong to the
+# library. Helpers for tests are in testing/ folders, and never part of a library.
 function(room name)
   cmake_parse_arguments(ROOM "" "" "LINKS;SEES" ${ARGN})
   string(REPLACE "/" "_" target ${name})
@@ -32,7 +32,7 @@ function(room name)
     target_include_directories(${target} PUBLIC ${PROJECT_SOURCE_DIR}/src)
     target_link_libraries(${target} PUBLIC ${links})
     if(links MATCHES "Qt6::")
-      target_compile_definitions(${target} PUBLIC QT_NO_KEYWORDS)  # "slots" and "emit" stay ordinary words
+      target_compile_definitions(${target} PUBLIC QT_NO_KEYWORDS)  # don't reserve "slots" and "emit"
     endif()
     precompile(${target} ${common_headers})
   else()
@@ -49,7 +49,7 @@ function(room name)
     target_link_libraries(${target}_test PRIVATE ${target} GTest::gtest GTest::gmock GTest::gtest_main
                                                     OpenSSL::SSL)
     if(QUILLOMAR_SANITIZE)
-      target_compile_options(${target}_test PRIVATE -O0)  # half the time to build; only the library is worth more
+      target_compile_options(${target}_test PRIVATE -O0)  # halves the build time; only the library needs optimization
     endif()
     precompile(${target}_test ${common_headers} <gtest/gtest.h>)
     gtest_discover_tests(${target}_test TEST_PREFIX ${target}/ DISCOVERY_MODE PRE_TEST
@@ -61,8 +61,8 @@ function(room name)
   endif()
 endfunction()
 
-# Has the compiler read once what nearly every file of a large room includes, which takes up to half of a file's time.
-# (clang, which fuzzes, needs no more than a part of them.)
+# Precompiles headers that most files of a large module include, because parsing them takes up to half of the build
+# time. Fuzzing only builds a part of the modules, for which this isn't worthwhile.
 function(precompile target)
   get_target_property(files ${target} SOURCES)
   list(LENGTH files count)

@@ -6,7 +6,7 @@ set(CPACK_PACKAGE_VERSION "${PROJECT_VERSION}+${build_time}")
 set(CPACK_GENERATOR DEB)
 set(CPACK_PACKAGE_DIRECTORY ${PROJECT_BINARY_DIR}/packages)
 set(CPACK_PACKAGE_CONTACT "Quillomar <${QUILLOMAR_SUPPORT_ADDRESS}>")
-set(CPACK_SET_DESTDIR ON)  # the installed files name their own places
+set(CPACK_SET_DESTDIR ON)  # installed files contain paths of other installed files
 set(CPACK_INSTALL_PREFIX /usr)
 set(CPACK_STRIP_FILES ON)
 set(CPACK_DEB_COMPONENT_INSTALL ON)
@@ -16,7 +16,8 @@ set(CPACK_DEBIAN_PACKAGE_SECTION net)
 set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
 set(CPACK_DEBIAN_PACKAGE_CONTROL_STRICT_PERMISSION ON)
 
-string(REGEX MATCH "^[0-9]+" avcodec ${AVCODEC_libavcodec_VERSION})  # the programs load it when they need it
+# The programs load libavcodec at runtime, so it isn't detected as a dependency.
+string(REGEX MATCH "^[0-9]+" avcodec ${AVCODEC_libavcodec_VERSION})
 set(CPACK_DEBIAN_APP_PACKAGE_NAME quillomar)
 set(CPACK_DEBIAN_APP_DESCRIPTION "remote desktop
 Shows and controls the desktop of another computer, with its sound, its
@@ -28,8 +29,8 @@ set(CPACK_DEBIAN_APP_PACKAGE_CONTROL_EXTRA ${PROJECT_SOURCE_DIR}/deploy/app/debi
 set(relay ${PROJECT_SOURCE_DIR}/deploy/relay/debian)
 set(CPACK_DEBIAN_RELAY_PACKAGE_NAME quillomar-relay)
 set(CPACK_DEBIAN_RELAY_DESCRIPTION "relay for Quillomar's remote desktops
-Tells controllers where the computers of their account are, and carries the
-sessions where no direct way leads.")
+Helps controllers to find the computers of their account, and forwards the
+sessions if a direct connection isn't possible.")
 set(CPACK_DEBIAN_RELAY_PACKAGE_DEPENDS systemd)
 set(CPACK_DEBIAN_RELAY_PACKAGE_CONTROL_EXTRA ${relay}/postinst ${relay}/prerm ${relay}/postrm)
 include(CPack)
