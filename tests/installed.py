@@ -1,5 +1,5 @@
-"""installed.py BUILD: installs both components into a folder, and checks that what they say of each other's places is
-true there. The packages' scripts are read too."""
+"""installed.py BUILD: installs both components into a temporary folder, and checks the paths in the installed files and
+in the packages' scripts."""
 
 import os
 import re
@@ -15,13 +15,13 @@ with TemporaryDirectory() as root:
         install = ["cmake", "--install", build, "--component", component, "--prefix", "/usr"]
         subprocess.run(install, env=os.environ | {"DESTDIR": root}, stdout=subprocess.DEVNULL, check=True)
     installed = [path for path in Path(root).rglob("*") if not path.is_dir()]
-    faults += [f"{path} leads nowhere" for path in installed if not path.exists()]
+    faults += [f"{path} is a broken link" for path in installed if not path.exists()]
     scripts = list((Path(__file__).parent.parent / "deploy").glob("*/debian/*"))
     texts = [path for path in installed if path.suffix in (".conf", ".desktop", ".env", ".service")]
     for path in scripts + texts:
         for place in re.findall(r"/usr/[\w./-]*quillomar[\w./-]*", path.read_text(), re.IGNORECASE):
             if not Path(root + place).exists():
-                faults.append(f"{path}: there is no {place}")
-    faults += [f"{path} isn't shell" for path in scripts if subprocess.run(["sh", "-n", path]).returncode]
+                faults.append(f"{path}: {place} doesn't exist")
+    faults += [f"{path} has a syntax error" for path in scripts if subprocess.run(["sh", "-n", path]).returncode]
 
 sys.exit("\n".join(faults) or 0)

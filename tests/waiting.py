@@ -1,5 +1,5 @@
-"""Finds braces in an expression with co_await: g++ 12 copies what they hold byte by byte and destroys it twice.
-Whatever needs braces is made on the line before."""
+"""Finds braces in expressions with co_await. g++ 12 copies objects that are created there byte by byte and destroys
+them twice. Create such objects in a separate statement before."""
 
 import re
 import sys

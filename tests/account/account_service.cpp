@@ -18,7 +18,7 @@ namespace {
 
 struct Route {
     std::string_view request;        ///< "*" stands for an id
-    std::optional<Purpose> purpose;  ///< of the token that must come with it
+    std::optional<Purpose> purpose;  ///< purpose of the token that the request requires
     Handler* handler;
 };
 
@@ -78,7 +78,8 @@ std::string_view path_of(const HttpServer::Request& request) {
     return std::string_view(request.target).substr(0, request.target.find('?'));
 }
 
-/// The id that stands where the route has a "*"; empty when it has none, nothing when they differ.
+/// Returns the id in place of the route's "*", or an empty string if the route has none. Returns std::nullopt
+/// if the request doesn't match the route.
 std::optional<std::string> match(std::string_view route, std::string_view request) {
     const std::size_t star = route.find('*');
     if (star == std::string_view::npos)

@@ -12,58 +12,58 @@ namespace account {
 struct State;
 }
 
-/// The account service as its clients see it, for tests and for a deployment on one machine. It believes
-/// nobody: each token, code and signature is checked. It forgets everything when it ends.
+/// A working account service for tests, and for a deployment on a single machine. It verifies all tokens,
+/// codes and signatures like a real one, but stores everything in memory only.
 class AccountService {
  public:
-    /// What it says of hosts is signed by KeyHolder(kSigner).
+    /// Its statements about hosts are signed by KeyHolder(kSigner).
     static constexpr std::uint8_t kSigner = 9;
 
-    /// Any free port, or this one.
+    /// Listens on this port, or on any free port if it is 0.
     explicit AccountService(std::uint16_t port = 0);
     ~AccountService();
     std::string url() const { return server_->url(); }
-    /// How many requests have come for this path.
+    /// Returns the number of requests for this path.
     std::size_t asked(std::string_view path) const;
 
-    /// Someone new, who sets up the second factor when signing in. Gives the id.
+    /// Adds a user, who has to set up the second factor at the first sign-in. Returns the user's id.
     std::string add_person(const std::string& email, const std::string& password);
-    /// The same for someone who has it; gives its secret.
+    /// Adds a user who has already set up the second factor. Returns its secret.
     std::string add_person_with_totp(const std::string& email, const std::string& password);
-    /// The six digits that this person's authenticator shows now, also while it is set up.
+    /// Returns the six digits that the user's authenticator shows now, even if its setup isn't finished.
     std::string code(const std::string& email) const;
-    /// This person can't sign in any more before there is a passkey.
+    /// From now on, this user can't sign in without creating a passkey first.
     void require_passkey(const std::string& email);
 
-    /// What the app's environment needs, to make a host of this computer.
+    /// Returns the environment variables that the app needs to make this computer a host.
     static std::map<std::string, std::string> app_settings();
-    /// A computer of the person with this address, which can be controlled. Gives the settings for the
-    /// environment of its host.
+    /// Adds a host that belongs to the user with this email address. Returns the environment variables for
+    /// its host program.
     std::map<std::string, std::string> add_host(const std::string& email, const crypto::Ed25519PublicKey& key,
                                                 const std::string& name = "office");
-    /// The eight digits by which people name this host.
+    /// Returns the eight digits that users enter to connect to this host.
     std::string access_id(const std::string& host_id) const;
     /// Returns true if the account's computers see this host online in their lists of devices.
     bool lists_as_online(const std::string& host_id) const;
-    /// Whom this person's hosts trust from now on, besides the devices that have a grant.
+    /// Sets the controllers that this user's hosts trust in addition to devices with a grant.
     void trust(const std::string& email, const std::vector<crypto::Ed25519PublicKey>& controllers);
-    /// The key, in hexadecimal digits, of the device that has asked for a grant last.
+    /// Returns the hexadecimal key of the device that has requested a grant most recently.
     std::string newest_device() const;
-    /// Whether approved grants come into force, or wait for being issued.
+    /// Defines whether approved grants become active or remain waiting.
     void issue_grants(bool issue);
-    /// What has become of this device's grants: "APPLIED", "REVOKED" or another state, until this time.
+    /// Sets the status of this device's grants, such as "APPLIED" or "REVOKED", and when they end.
     void change_grants(const crypto::Ed25519PublicKey& device, const std::string& status,
                        base::UtcTime not_after);
 
-    /// Access tokens are too old from now on; refresh tokens aren't.
+    /// Makes all access tokens expire, but not the refresh tokens.
     void expire_access_tokens();
-    /// How long access tokens are good that are given from now on.
+    /// Sets how long new access tokens are valid.
     void give_tokens_for(std::chrono::seconds life);
-    /// Requests like these get this answer, until another one is set for them or none. "POST /api/me/hosts"
-    /// names them, with "*" for any text.
+    /// Sends this answer to all matching requests. std::nullopt restores the normal answers. `requests` is a
+    /// pattern such as "POST /api/me/hosts", in which "*" matches any text.
     void answer_instead(const std::string& requests, const std::optional<HttpServer::Answer>& answer);
 
-    /// The newest release, as the manifest tells it, and the oldest one that may still sign in.
+    /// Sets the latest version in the update manifest, and the oldest version that may still sign in.
     void release(const std::string& version, const std::string& least_supported);
 
  private:
@@ -71,8 +71,8 @@ class AccountService {
 
     mutable std::mutex state_lock_;
     std::unique_ptr<account::State> state_;
-    std::map<std::string, HttpServer::Answer> instead_;  ///< by the requests
-    std::optional<HttpServer> server_;                   ///< last: it asks the rest
+    std::map<std::string, HttpServer::Answer> instead_;  ///< by pattern
+    std::optional<HttpServer> server_;                   ///< last member, because it uses the others
 };
 
 }  // namespace quillomar::testing

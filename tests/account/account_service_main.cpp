@@ -1,20 +1,20 @@
-// An account service for a deployment on this machine alone.
+// An account service for a deployment on this machine.
 //
 //     quillomar-account-service PORT [PERSON [host=KEYFILE|controller=KEYFILE]...]... [app] [relay]
 //
-// A person is EMAIL:PASSWORD, with ":totp" behind it when the second factor is there already, and ":passkey"
-// when nobody gets in without one. A host belongs to the person before it, and a controller may control that
-// person's hosts; a key that is missing is made.
+// PERSON is EMAIL:PASSWORD, followed by ":totp" if the second factor is already set up, and by ":passkey" if
+// the user can't sign in without a passkey. Hosts belong to the user before them, and controllers may control
+// that user's hosts. Missing key files are created.
 //
-// The service says where it is, then for each person the id or the secret of the second factor, and the
-// settings for the environment of each host, of the app and of a relay. It ends with its input. Until then
-// each line is an order:
+// The service prints its URL, the id or the second factor's secret of each user, and the environment
+// variables for each host, for the app and for a relay. It exits when its input ends. Until then, it reads
+// one command per line:
 //
-//     code EMAIL                     prints the six digits that this person's authenticator shows now
-//     expire                         makes all access tokens too old, so that programs have to renew them
-//     hang REQUESTS                  leaves such requests without an answer: hang POST /api/me/*
-//     refuse STATUS ERROR REQUESTS   refuses them: refuse 409 quota_exceeded POST /api/me/device-grants
-//     answer REQUESTS                answers them again
+//     code EMAIL                     prints the six digits that this user's authenticator shows now
+//     expire                         makes all access tokens expire, so that programs have to renew them
+//     hang REQUESTS                  stops answering matching requests: hang POST /api/me/*
+//     refuse STATUS ERROR REQUESTS   rejects them: refuse 409 quota_exceeded POST /api/me/device-grants
+//     answer REQUESTS                answers them normally again
 
 #include <fmt/format.h>
 
@@ -46,7 +46,7 @@ void obey(AccountService& service, const std::string& line) {
     std::fflush(stdout);
 }
 
-/// Whether the text had this end, which it loses.
+/// Removes `end` from the text. Returns false if the text doesn't end with it.
 bool take_end(std::string& text, std::string_view end) {
     const bool had_it = text.ends_with(end);
     if (had_it) text.resize(text.size() - end.size());

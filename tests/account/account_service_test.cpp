@@ -15,7 +15,7 @@
 #include "host/trust/trusted_controllers.h"
 #include "service_answers.h"
 
-/// What the account service answers to the requests that the app makes itself.
+/// Tests the account service's replies to requests that the app sends directly.
 namespace quillomar::testing {
 namespace {
 
@@ -24,7 +24,7 @@ using ::testing::HasSubstr;
 constexpr const char* kEmail = "ada@example.com";
 constexpr const char* kPassword = "correct horse";
 
-/// How a request ended: its status, and what came with it.
+/// The status and the content of a reply.
 struct Reply {
     int status = 0;
     Json body = {};
@@ -36,7 +36,7 @@ struct Reply {
 
 class ServiceTest : public ::testing::Test {
  protected:
-    /// "GET /api/me"
+    /// `request` consists of method and path, such as "GET /api/me".
     Reply ask(const std::string& request, const Json& body = nullptr) {
         return send(request, body.is_null() ? "" : body.dump(), "application/json");
     }
@@ -62,7 +62,7 @@ class ServiceTest : public ::testing::Test {
         return body;
     }
 
-    /// Whoever signs in makes the requests that follow. Gives the refresh token.
+    /// Signs in. Later requests use the new token. Returns the refresh token.
     std::string sign_in(const std::string& email) {
         const Json login = with_version({{"email", email},
                                          {"password", kPassword},
@@ -81,24 +81,25 @@ class ServiceTest : public ::testing::Test {
     std::string token;
 };
 
-TEST_F(ServiceTest, ATokenIsGoodForItsTimeAndForOneThing) {
+TEST_F(ServiceTest, TokenExpiresAndHasOnePurpose) {
     EXPECT_EQ(ask("GET /api/me").status, 401);
     const std::string refresh = sign_in(kEmail);
     EXPECT_EQ(ask("GET /api/me").body["user"]["email"], kEmail);
-    EXPECT_EQ(ask("POST /api/auth/totp/enroll").error(), "token_expired") << "it is for another thing";
+    EXPECT_EQ(ask("POST /api/auth/totp/enroll").error(), "token_expired") << "the token has another purpose";
 
     service.expire_access_tokens();
     EXPECT_EQ(ask("GET /api/me").error(), "token_expired");
     const Json renewal = with_version({{"refresh_token", refresh}});
     const std::string newer = signed_in(ask("POST /api/auth/refresh", renewal).body);
     EXPECT_EQ(ask("GET /api/me").status, 200);
-    EXPECT_EQ(ask("POST /api/auth/refresh", renewal).error(), "invalid_refresh_token") << "it is good once";
+    EXPECT_EQ(ask("POST /api/auth/refresh", renewal).error(), "invalid_refresh_token")
+        << "a refresh token is valid only once";
 
     const std::string here = token;
-    sign_in(kEmail);  // on another computer
+    sign_in(kEmail);  // another computer
     EXPECT_EQ(ask("POST /api/auth/logout", {{"refresh_token", nullptr}}).status, 200);
     token = here;
-    EXPECT_EQ(ask("GET /api/me").status, 401) << "signing out does so everywhere";
+    EXPECT_EQ(ask("GET /api/me").status, 401) << "signing out ends all sessions";
     EXPECT_EQ(ask("POST /api/auth/refresh", with_version({{"refresh_token", newer}})).status, 401);
 
     service.release("4.3.0", "4.2.0");
@@ -106,7 +107,7 @@ TEST_F(ServiceTest, ATokenIsGoodForItsTimeAndForOneThing) {
               "client_version_unsupported");
 }
 
-TEST_F(ServiceTest, RequestsFailWhenTheTestWantsThemTo) {
+TEST_F(ServiceTest, TestsCanMakeRequestsFail) {
     sign_in(kEmail);
     service.answer_instead("GET /api/me/*", account::refusal(503, "busy"));
     EXPECT_EQ(ask("GET /api/me/hosts").error(), "busy");
@@ -119,7 +120,7 @@ TEST_F(ServiceTest, RequestsFailWhenTheTestWantsThemTo) {
     EXPECT_EQ(nothing.error().kind, base::HttpError::Kind::Timeout);
 }
 
-TEST_F(ServiceTest, AComputerIsFoundByItsNumber) {
+TEST_F(ServiceTest, ComputerIsFoundByItsDisplayId) {
     const std::string host_id = crypto::derive_device_id_hex(KeyHolder(1).key);
     service.add_host(kEmail, KeyHolder(1));
     sign_in(kEmail);
@@ -138,7 +139,7 @@ TEST_F(ServiceTest, AComputerIsFoundByItsNumber) {
     EXPECT_TRUE(ask("GET /api/me/hosts").body["items"].empty());
 }
 
-/// A computer that asks for the right to control the account's hosts.
+/// A computer that requests permission to control the account's hosts.
 class GrantTest : public ServiceTest {
  protected:
     GrantTest() { sign_in(kEmail); }
@@ -165,7 +166,7 @@ class GrantTest : public ServiceTest {
     const std::string key = KeyHolder(5).hex();
 };
 
-TEST_F(GrantTest, AHostAdmitsADeviceThatSomebodyHasApproved) {
+TEST_F(GrantTest, HostAdmitsAnApprovedDevice) {
     HostState home;
     const auto identity =
         std::make_shared<const transport::DeviceIdentity>(host::load_host_identity().value());
@@ -199,7 +200,7 @@ TEST_F(GrantTest, AHostAdmitsADeviceThatSomebodyHasApproved) {
     EXPECT_EQ(request().error(), "device_grant_revoked");
 }
 
-TEST_F(GrantTest, NobodyAsksWithAnothersKeyOrForWhatTheDeviceHas) {
+TEST_F(GrantTest, RejectsForgedAndRedundantRequests) {
     const Json asked = ask("POST /api/me/device-grants/challenge", {{"device_pubkey", key}}).body;
     const std::string message = asked["signature_message"];
     const Json forged = {{"device_pubkey", key},
@@ -210,7 +211,7 @@ TEST_F(GrantTest, NobodyAsksWithAnothersKeyOrForWhatTheDeviceHas) {
 
     EXPECT_EQ(decide(request().body["request_id"], "reject", service.code(kEmail)).body["status"],
               "REJECTED");
-    EXPECT_EQ(request().status, 201) << "after a refusal it may ask again";
+    EXPECT_EQ(request().status, 201) << "a rejected device can request again";
 
     service.trust(kEmail, {KeyHolder(5)});
     const Reply refused = request();
@@ -218,7 +219,7 @@ TEST_F(GrantTest, NobodyAsksWithAnothersKeyOrForWhatTheDeviceHas) {
     EXPECT_EQ(refused.body["governance_scope"]["all_hosts"], true);
 }
 
-TEST_F(GrantTest, ASubAccountMayDoWhatItsRoleAllows) {
+TEST_F(GrantTest, SubAccountCanDoWhatItsRoleAllows) {
     const auto add = [&](const std::string& email, const std::string& role, const std::string& password) {
         return ask("POST /api/sub-accounts",
                    {{"email", email}, {"displayName", "Bob"}, {"password", password}, {"tenantRole", role}});
@@ -229,7 +230,7 @@ TEST_F(GrantTest, ASubAccountMayDoWhatItsRoleAllows) {
     EXPECT_EQ(add("bob@example.com", "OPERATOR", kPassword).error(), "user_exists");
     const std::string owner = token, id = request().body["request_id"];
 
-    // Bob sets up a second factor of his own.
+    // Bob sets up his own second factor.
     const Json login =
         with_version({{"email", "bob@example.com"}, {"password", kPassword}, {"rememberMe", true}});
     signed_in(ask("POST /api/auth/login", login).body);
@@ -249,7 +250,7 @@ TEST_F(GrantTest, ASubAccountMayDoWhatItsRoleAllows) {
     EXPECT_EQ(ask("GET /api/me").status, 401);
 }
 
-TEST_F(ServiceTest, TheBrowserSignsInForTheProgramThatOpenedIt) {
+TEST_F(ServiceTest, BrowserSignsInForTheProgramThatOpenedIt) {
     const std::string verifier(43, 'v');
     const auto digest = crypto::default_suite().transcript_hash(bytes_of(verifier));
     const auto page = [&](const std::string& relay) {
@@ -257,7 +258,8 @@ TEST_F(ServiceTest, TheBrowserSignsInForTheProgramThatOpenedIt) {
                "&cc=" + base::to_base64(digest, base::Base64::UrlUnpadded);
     };
     const std::string good = page("http://127.0.0.1:4000/cb");
-    EXPECT_EQ(ask("GET " + page("http://example.com/cb")).status, 400) << "codes leave this machine";
+    EXPECT_EQ(ask("GET " + page("http://example.com/cb")).status, 400)
+        << "codes must not be sent to other computers";
     EXPECT_THAT(ask("GET " + good).text, HasSubstr("<form method=\"post\">"));
     const auto submit = [&](const std::string& code) {
         return send("POST " + good, "email=ada%40example.com&password=correct+horse&code=" + code,
@@ -276,9 +278,9 @@ TEST_F(ServiceTest, TheBrowserSignsInForTheProgramThatOpenedIt) {
     EXPECT_EQ(ask("GET /api/me").status, 200);
 }
 
-TEST_F(ServiceTest, APasskeyTakesThePlaceOfThePassword) {
+TEST_F(ServiceTest, PasskeyReplacesThePassword) {
     service.require_passkey(kEmail);
-    EXPECT_EQ(sign_in(kEmail), "") << "there is no session before there is a passkey";
+    EXPECT_EQ(sign_in(kEmail), "") << "a passkey is required before there is a session";
     const Authenticator authenticator, another;
     const auto answer = [](const std::string& text) { return Json{{"response", Json::parse(text)}}; };
     const std::string options = ask("POST /api/auth/passkey/register/options", Json::object()).text;
@@ -294,7 +296,7 @@ TEST_F(ServiceTest, APasskeyTakesThePlaceOfThePassword) {
     EXPECT_EQ(ask("GET /api/me").status, 200);
 
     sign_in(kEmail);
-    EXPECT_EQ(token, "") << "the password is no good any more";
+    EXPECT_EQ(token, "") << "the password is no longer accepted";
     const auto use = [&](const Authenticator& one) {
         const std::string asked = ask("POST /api/auth/passkey/login/options", Json::object()).text;
         return ask("POST /api/auth/passkey/login/verify", with_version(answer(one.get(asked))));

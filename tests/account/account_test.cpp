@@ -27,7 +27,7 @@ using testing::totp_code;
 constexpr const char* kEmail = "ada@example.com";
 constexpr const char* kPassword = "correct horse";
 
-/// Of a result; nothing when it is a success.
+/// Returns the kind of an error, or std::nullopt for a success.
 template <typename T>
 std::optional<Kind> kind_of(const AccountResult<T>& result) {
     return result ? std::nullopt : std::optional(result.error().kind);
@@ -48,7 +48,7 @@ class SignedIn : public ::testing::Test {
     Account account = sign_in(kEmail, secret);
 };
 
-TEST(SignIn, SetsUpTheSecondFactorAndThenAsksForIt) {
+TEST(SignIn, SetsUpTheSecondFactorAndThenRequiresIt) {
     testing::AccountService service;
     const std::string id = service.add_person(kEmail, kPassword);
     const std::string url = " " + service.url() + "// ";
@@ -71,8 +71,8 @@ TEST(SignIn, SetsUpTheSecondFactorAndThenAsksForIt) {
     EXPECT_TRUE(Account::verify_totp_login(url, next.access_token, totp_code(setup.secret)));
 }
 
-TEST_F(SignedIn, TokensAreRenewedOnceForAllWhoUseThem) {
-    const AccountSession held = account.session();  // as the UI has it, for all its calls
+TEST_F(SignedIn, ConcurrentCallsRenewTheTokensOnce) {
+    const AccountSession held = account.session();  // the copy that the user interface uses for all its calls
     service.expire_access_tokens();
     std::vector<std::thread> calls(8);
     for (std::thread& call : calls) {
@@ -81,7 +81,7 @@ TEST_F(SignedIn, TokensAreRenewedOnceForAllWhoUseThem) {
     for (std::thread& call : calls) call.join();
     EXPECT_EQ(service.asked("/api/auth/refresh"), 1u);
 
-    service.expire_access_tokens();  // those that replaced what the UI still has
+    service.expire_access_tokens();  // the new tokens, too, which the user interface doesn't have yet
     Account late(held);
     EXPECT_TRUE(late.refresh());
     EXPECT_EQ(service.asked("/api/auth/refresh"), 2u);
@@ -91,7 +91,7 @@ TEST_F(SignedIn, TokensAreRenewedOnceForAllWhoUseThem) {
     EXPECT_EQ(kind_of(Account(held).change_password(kPassword, "x")), Kind::InvalidCredentials);
 }
 
-TEST_F(SignedIn, TheSavedLoginFollowsItsTokens) {
+TEST_F(SignedIn, SavedLoginIsUpdatedWithRenewedTokens) {
     const auto path = folder / "account-session.json";
     const AccountSession held = account.session();
     ASSERT_TRUE(save_session(held, path));
@@ -100,7 +100,7 @@ TEST_F(SignedIn, TheSavedLoginFollowsItsTokens) {
     const AccountSession newest = account.session();
     EXPECT_NE(newest, held);
     EXPECT_EQ(read_stored_session_versioned(path)->value().session, newest);
-    ASSERT_TRUE(save_session(held, path));  // the UI doesn't know better
+    ASSERT_TRUE(save_session(held, path));  // the user interface still has the old tokens
     EXPECT_EQ(load_session_reporting(path).session, newest);
 
     ASSERT_TRUE(Account(held).logout());
@@ -109,7 +109,7 @@ TEST_F(SignedIn, TheSavedLoginFollowsItsTokens) {
     EXPECT_EQ(kind_of(load_session_reporting(path).session), Kind::NoSessionFile);
 }
 
-TEST_F(SignedIn, ADeviceBelongsToWhoRegisteredItFirst) {
+TEST_F(SignedIn, DeviceBelongsToTheFirstAccountThatRegistersIt) {
     const DeviceDescription mine{"desk", "macos", std::nullopt, base::kVersion};
     const DeviceRecord device = register_device(account, mine).value();
     EXPECT_EQ(device.palvenor_id, load_device_registration_identity()->device_id);
@@ -125,7 +125,7 @@ TEST_F(SignedIn, ADeviceBelongsToWhoRegisteredItFirst) {
     EXPECT_EQ(kind_of(bob.can_connect_details("../a&b=c d")), Kind::NotFound);
 }
 
-TEST_F(SignedIn, AHostIsRegisteredWithACode) {
+TEST_F(SignedIn, HostIsRegisteredWithACode) {
     const auto host_path = transport::DeviceIdentity::default_host_path().value();
     const auto host = transport::DeviceIdentity::load_or_generate(host_path).value();
     const auto register_host = [&](const std::optional<std::string>& code) {
@@ -139,7 +139,7 @@ TEST_F(SignedIn, AHostIsRegisteredWithACode) {
     EXPECT_EQ(registered.host_id, host.device_id);
     EXPECT_EQ(registered.device_label, "Büro");
 
-    // The host's key is this computer's.
+    // The device and the host have the same key.
     ASSERT_TRUE(register_device(account, {"desk", "macos", "14.1", base::kVersion}));
     const auto devices = account.list_devices().value().items;
     ASSERT_EQ(devices.size(), 1u);
@@ -147,7 +147,7 @@ TEST_F(SignedIn, AHostIsRegisteredWithACode) {
     EXPECT_TRUE(devices[0].host_online);
 }
 
-TEST_F(SignedIn, AControllerKeyIsProvenAndApproved) {
+TEST_F(SignedIn, ControllerKeyIsVerifiedAndApproved) {
     const testing::HeldControllerKey key{crypto::Secret32()};
     const ControllerEnrollment asked = enroll_account_controller_se(account, key, "laptop").value();
     EXPECT_EQ(asked.controller_pubkey, base::to_hex(key.public_key()));
@@ -170,7 +170,7 @@ TEST_F(SignedIn, AControllerKeyIsProvenAndApproved) {
               base::to_hex(identity.public_key));
 }
 
-TEST_F(SignedIn, ThisComputersKeyIsEnrolledOnceAndFollowed) {
+TEST_F(SignedIn, ThisComputersKeyIsEnrolledOnceAndTracked) {
     using namespace bridge;
     const testing::HomeWithKeyStore home;
     const bridge::AccountSession session = from_core(account.session());
@@ -192,7 +192,7 @@ TEST_F(SignedIn, ThisComputersKeyIsEnrolledOnceAndFollowed) {
     EXPECT_EQ(refreshed->expires_at_ms, asked.expires_at_ms);
 }
 
-TEST_F(SignedIn, ADeviceProofSaysWhoseKeyItIs) {
+TEST_F(SignedIn, DeviceProofContainsTheAccountAndKey) {
     const testing::HeldControllerKey key{crypto::Secret32()};
     const DevicePop pop = sign_device_pop(key, "account", "challenge").value();
     EXPECT_EQ(pop.message, "ZQ-device-pop-v1\naccount\n" + pop.controller_pubkey + "\nchallenge");
@@ -206,7 +206,7 @@ TEST_F(SignedIn, ADeviceProofSaysWhoseKeyItIs) {
     EXPECT_EQ(sign_device_pop(key, "a", "").error().detail, "device PoP challenge is empty or malformed");
 }
 
-TEST(Updates, TheManifestIsBelievedForThisDeploymentAlone) {
+TEST(Updates, ManifestIsAcceptedOnlyForThisDeployment) {
     testing::AccountService service;
     service.release("4.2.0", "4.1.0");
     UpdateInfo info = ask_service<UpdateInfo>(service.url(), {.path = update_manifest_path("macos")}).value();

@@ -4,7 +4,7 @@
 #include "app/core/account/account_session_manager.h"
 #include "app/core/testing/result.h"
 
-/// For tests of the app's parts with the account service.
+/// Signs in to the account service, for tests of the app's logic.
 namespace quillomar::testing {
 
 struct AppLogin {
@@ -21,7 +21,7 @@ struct AppTokens {
     JSON_RECORD(AppTokens, access_token)
 };
 
-/// A session of somebody who has an authenticator, with the profile. It isn't installed yet.
+/// Signs in a user who has an authenticator. Returns the session with the profile, without installing it.
 inline app::bridge::AccountSession log_in(const AccountService& service, app::AccountSessionManager& account,
                                           const std::string& email, const std::string& password) {
     const AppLogin login{.email = email, .password = password, .mfa_code = service.code(email)};

@@ -6,8 +6,8 @@
 
 namespace quillomar::testing {
 
-/// A device's own keeper of one passkey. It takes the options that the account service gives, and answers
-/// what the service wants to see.
+/// Simulates a device's passkey manager with a single passkey. Takes the account service's options, and
+/// returns the answers that the service expects.
 class Authenticator {
  public:
     Authenticator();

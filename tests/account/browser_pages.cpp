@@ -6,8 +6,8 @@
 #include "base/http.h"
 #include "service_routes.h"
 
-/// The pages on which people sign in with their browser, and what the program gets that has opened them. The
-/// password stands for the passkey that a real portal would ask for.
+/// The web pages on which users sign in, and the code that the browser passes to the program that has opened
+/// them. Instead of a passkey, the pages ask for the password.
 namespace quillomar::testing::account {
 namespace {
 
@@ -37,7 +37,7 @@ Answer page(const std::string& title, int status = 200) {
     return {.status = status, .body = fmt::format(kPage, title), .headers = kHtml};
 }
 
-/// What the program that has opened the page asks for; a page that says why it can't be, if so.
+/// Checks the parameters of the program that has opened the page. Returns an error page if they are invalid.
 Outcome<Answer> check_program(const Call& call) {
     static const std::regex program(R"(http://127\.0\.0\.1:[0-9]{1,5}/cb)"), secret("[A-Za-z0-9_-]{43}");
     if (std::regex_match(call.query("relay"), program) && std::regex_match(call.query("state"), secret) &&
@@ -76,7 +76,7 @@ Result sign_in_for_program(State& state, const Call& call) {
 Result exchange_browser_code(State& state, const Call& call) {
     TRY_DO(check_client(state, call));
     TRY(const Exchange exchange, call.read<Exchange>());
-    const auto found = state.browser_codes.extract(exchange.code);  // it is good once
+    const auto found = state.browser_codes.extract(exchange.code);  // valid only once
     const auto digest = crypto::default_suite().transcript_hash(bytes_of(exchange.code_verifier));
     if (found.empty() || utc_now() >= found.mapped().expires ||
         found.mapped().verifier_digest != base::to_base64(digest, base::Base64::UrlUnpadded))
@@ -84,7 +84,7 @@ Result exchange_browser_code(State& state, const Call& call) {
     return sign_in(state, state.person(found.mapped().person));
 }
 
-/// The portal's own sign-in, which makes the passkey that an account may need.
+/// Signs in to the portal itself, and creates the passkey that an account may require.
 Result enrol_in_browser(State& state, const Call& call) {
     Person* const person = person_at(state, call);
     if (!person) return page("That isn't right. Try again", 403);

@@ -3,11 +3,11 @@
 #include "crypto/identifiers.h"
 #include "service_routes.h"
 
-/// The computers of an account: as devices, whoever sits there, and as hosts, which can be controlled.
+/// The computers of an account: devices, on which users sign in, and hosts, which can be controlled.
 namespace quillomar::testing::account {
 namespace {
 
-constexpr auto kHostSilence = 90s;  ///< three reports of its presence
+constexpr auto kHostSilence = 90s;  ///< three intervals between reports
 
 struct DeviceItem {
     std::string id;
@@ -70,7 +70,7 @@ bool names(const std::string& device_id, const std::optional<crypto::Ed25519Publ
     return key && crypto::derive_device_id_hex(*key) == device_id;
 }
 
-/// None if the person may not even know of it.
+/// Returns std::nullopt if the user may not even see the owner's computers.
 std::optional<Permission> permission(State& state, const Person& person, const std::string& owner_id) {
     const Person& owner = state.person(owner_id);
     if (!person.looks_after(owner)) return std::nullopt;
@@ -78,7 +78,7 @@ std::optional<Permission> permission(State& state, const Person& person, const s
                       &owner == &person ? "owner_self" : "owner_descendant"};
 }
 
-/// The same for a host as long as the service knows it, and another for each.
+/// Returns a unique id. A host keeps it as long as the service knows the host.
 std::string new_display_id(const State& state, const std::string& host_id) {
     std::uint64_t number = std::stoull(host_id.substr(0, 8), nullptr, 16) % 90'000'000 + 10'000'000;
     while (find(state.hosts, &Host::display_id, std::to_string(number))) number = number % 99'999'999 + 1;
@@ -197,7 +197,7 @@ Result challenge_host(State& state, const Call& call) {
 Result register_host(State& state, const Call& call) {
     TRY(const HostRegistration asked, call.read<HostRegistration>());
     Host* host = find(state.hosts, &Host::host_id, asked.host_id);
-    if (!host) {  // a computer that anybody could have brought
+    if (!host) {  // a new host; anyone with access to the session could add one
         const auto code = call.request.headers.find("x-totp-code");
         if (code == call.request.headers.end()) return refusal(401, "host_registration_totp_required");
         if (!call.person->has_shown(code->second)) return refusal(403, "invalid_totp_code");

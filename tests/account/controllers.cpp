@@ -1,6 +1,6 @@
 #include "service_routes.h"
 
-/// Controller keys that an account trusts by themselves, or after somebody's approval.
+/// Controller keys that an account trusts directly, or after an approval.
 namespace quillomar::testing::account {
 namespace {
 

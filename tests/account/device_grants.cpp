@@ -1,7 +1,7 @@
 #include "service_routes.h"
 
-/// The permission of a device to control the account's hosts: asked for with a proof that it has its key,
-/// given by somebody who looks after the account.
+/// Device grants: permissions for devices to control the account's hosts. A device has to prove that it has
+/// its key, and an administrator of the account has to approve the request.
 namespace quillomar::testing::account {
 namespace {
 
@@ -15,7 +15,7 @@ struct DeviceKey {
 };
 struct Scope {
     bool all_hosts = true;
-    std::vector<Texts> hosts;  ///< when it isn't all
+    std::vector<Texts> hosts;  ///< empty if all_hosts
     JSON_RECORD(Scope, all_hosts, hosts)
 };
 struct GrantList {
@@ -40,7 +40,7 @@ bool is_governance(State& state, const std::string& account, const std::string& 
     return std::ranges::count(state.governance_keys(account), key) > 0;
 }
 
-/// The grant that the request is about, when this person may decide on it now.
+/// Returns the grant with the request's id if the user may decide on it now.
 std::expected<DeviceGrant*, Answer> grant_to_decide(State& state, const Call& call,
                                                     std::initializer_list<std::string_view> statuses) {
     TRY(const TotpCode code, call.read<TotpCode>());
@@ -82,7 +82,8 @@ Result request_device_grant(State& state, const Call& call) {
     if (is_governance(state, account, key.device_pubkey)) return success(GovernanceRefusal(), 409);
     for (const DeviceGrant& grant : state.grants) {
         if (grant.tenant_root_id != account || grant.device_pubkey != key.device_pubkey) continue;
-        if (grant.status == "REVOKED") return refusal(409, "device_grant_revoked");  // it may be lost
+        // The device may have been lost.
+        if (grant.status == "REVOKED") return refusal(409, "device_grant_revoked");
         if (grant.status == "PENDING" || grant.status == "APPROVED")
             return refusal(409, "device_grant_request_conflict");
         if (grant.status == "APPLIED" && utc_now() < grant.not_after) {

@@ -10,7 +10,7 @@
 #include "base/testing/temporary_folder.h"
 #include "service_answers.h"
 
-/// The account's computers, as the home page gets them.
+/// Tests the list of the account's computers on the home page.
 namespace quillomar::testing {
 namespace {
 
@@ -86,13 +86,14 @@ TEST_F(DeviceListTest, LeavesThisComputerOutUnderBothIds) {
     base::set_data_home(home.path());
     std::filesystem::create_directories(home / ".quillomar");
     std::ofstream(home / ".quillomar/host.key") << "key";
-    library.answer<call::client_identity_load>(identity(kHostId));  // its own key is asked for after that
+    // The app requests the device's own key after this one.
+    library.answer<call::client_identity_load>(identity(kHostId));
     load({.devices = {device("before", kClientId), device("since", kHostId), device("other", "123")}});
     EXPECT_EQ(ids(), std::vector<std::string>{"other"});
     base::set_data_home(std::nullopt);
 }
 
-TEST_F(DeviceListTest, TellsWhyItIsOld) {
+TEST_F(DeviceListTest, ReportsWhyItIsOutdated) {
     load({.devices = {device("other")}});
     load({.error = {{Kind::ServerError, "busy", ""}}});
     EXPECT_EQ(devices.error().now(), "Failed to load devices. Check your network and try again.");
@@ -101,7 +102,7 @@ TEST_F(DeviceListTest, TellsWhyItIsOld) {
     load({.devices = {device("other")}});
     library.answer<call::account_list_devices>({.error = {{Kind::ServerError, "busy", ""}}});
     result(devices.refresh_in_background());
-    EXPECT_TRUE(devices.error().empty()) << "no user waits for it";
+    EXPECT_TRUE(devices.error().empty()) << "errors of background refreshes aren't shown";
     library.answer<call::account_list_devices>({.devices = {device("new")}});
     result(devices.refresh_in_background());
     EXPECT_EQ(ids(), std::vector<std::string>{"new"});
@@ -117,7 +118,7 @@ TEST_F(DeviceListTest, TellsWhyItIsOld) {
     EXPECT_TRUE(account.required_update.upgrade_required());
 }
 
-TEST_F(DeviceListTest, GivesUpASilentServiceAndAsksItAnew) {
+TEST_F(DeviceListTest, TimesOutOnASilentServiceAndRetries) {
     devices.patience = std::chrono::milliseconds(50);
     result(devices.load_device_list());
     EXPECT_EQ(devices.error().now(), "Failed to load devices. Check your network and try again.");
@@ -131,14 +132,14 @@ TEST_F(DeviceListTest, GivesUpASilentServiceAndAsksItAnew) {
     EXPECT_EQ(ids(), std::vector<std::string>{"other"});
 }
 
-TEST_F(DeviceListTest, EndsASessionThatHasExpired) {
+TEST_F(DeviceListTest, EndsAnExpiredSession) {
     load({.error = {{Kind::TokenExpired, "token_expired", ""}}});
     EXPECT_FALSE(account.session());
     EXPECT_FALSE(devices.loading());
     EXPECT_EQ(account.take_pending_sign_in_notice().now(), "Your session has expired. Please sign in again.");
 }
 
-TEST_F(DeviceListTest, TellsWhyOthersDontFindThisComputer) {
+TEST_F(DeviceListTest, ReportsWhyOthersCantFindThisComputer) {
     const std::pair<bridge::AccountErrorInfo, const char*> cases[] = {
         {{Kind::QuotaExceeded, "quota", "no"}, "Device limit reached. Please contact your administrator."},
         {{Kind::ServerError, "broken", ""}, "Automatic registration of this device failed"}};

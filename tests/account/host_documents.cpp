@@ -2,7 +2,7 @@
 #include "host/trust/testing/account.h"
 #include "service_routes.h"
 
-/// What hosts say of themselves, and what the service signs for them.
+/// Messages from hosts, and documents that the service signs for them.
 namespace quillomar::testing::account {
 namespace {
 
@@ -21,7 +21,7 @@ struct HostMessage {
                 signature)
 };
 
-/// The host that has signed the message.
+/// Returns the host that has signed the message.
 std::expected<Host*, Answer> sender(State& state, const Call& call, const std::string& domain) {
     Host* const host = find(state.hosts, &Host::host_id, call.id);
     if (!host) return fail(refusal(403, "host_trust_fetch_forbidden"));
@@ -37,14 +37,14 @@ std::expected<Host*, Answer> sender(State& state, const Call& call, const std::s
     return host;
 }
 
-/// Hosts believe no account that trusts nobody.
+/// Returns a key that nobody has. Hosts reject accounts without any trusted key.
 std::string nobodys_key() {
     crypto::Secret32 forgotten;
     crypto::fill_random(forgotten.mutable_view());
     return base::to_hex(crypto::default_suite().ed25519_public_from_secret(forgotten));
 }
 
-/// In the order of their digests, as documents have them.
+/// Sorts the entries by their digests, as documents require.
 Json entries(const std::vector<Json>& controllers) {
     std::map<std::string, Json> sorted;
     for (const Json& controller : controllers) sorted.emplace(controller.at("digest"), controller);

@@ -7,8 +7,7 @@
 #include "own_network.h"
 #include "platform/testing/virtual_display.h"
 
-/// This computer becomes one of the account's hosts: the daemon, the service manager and the client library
-/// are the real ones.
+/// Makes this computer a host of the account, with the real daemon, service manager and client library.
 namespace quillomar::testing {
 namespace {
 
@@ -19,7 +18,7 @@ using HostState = app::HostRegistration::State;
 constexpr const char* kAda = "ada@example.com";
 constexpr const char* kPassword = "correct horse";
 
-/// Gives programs time to start on a busy machine.
+/// Waits longer than result(), because programs take time to start on a busy machine.
 template <typename T>
 T patient_result(const QFuture<T>& future) {
     for (int i = 0; i < 5 && !future.isFinished(); ++i) wait_until([&] { return future.isFinished(); });
@@ -51,11 +50,12 @@ class HostingTest : public ::testing::Test {
     app::ThisComputer computer_{library_, account_, registration_};
 };
 
-TEST_F(HostingTest, IsSwitchedOnAndAddedWithTheCode) {
+TEST_F(HostingTest, IsEnabledAndRegisteredWithTheCode) {
     service_.add_person_with_totp(kAda, kPassword);
     patient_result(account_.set_account_session(log_in(service_, account_, kAda, kPassword), 0));
 
-    const auto port = base::UdpSocket::bind({base::IpAddress::v4(127, 0, 0, 1), 21230});  // of somebody else
+    // Simulates the host of another user.
+    const auto port = base::UdpSocket::bind({base::IpAddress::v4(127, 0, 0, 1), 21230});
     ASSERT_TRUE(port);
     const auto enabled = patient_result(computer_.set_hosting_enabled(true));
     ASSERT_TRUE(enabled) << enabled.error().text().now().toStdString() << enabled.error().detail;

@@ -4,7 +4,7 @@
 #include "passkey_records.h"
 #include "service_routes.h"
 
-/// Passkeys that the program itself asks for, and the recovery codes that come with a new one.
+/// Passkeys that the app requests from the platform, and recovery codes for new passkeys.
 namespace quillomar::testing::account {
 namespace {
 
@@ -46,7 +46,7 @@ std::string new_recovery_code() {
     return code;
 }
 
-/// Begins to ask an authenticator, for this person or for whoever comes.
+/// Creates a challenge for this user's authenticator, or for that of any user if `person` is empty.
 std::string new_challenge(State& state, const std::string& person) {
     std::array<std::uint8_t, 32> random;
     crypto::fill_random(random);
@@ -55,7 +55,7 @@ std::string new_challenge(State& state, const std::string& person) {
     return challenge;
 }
 
-/// Whether an authenticator was asked this for the person, and hasn't answered yet.
+/// Returns true if the answer belongs to a challenge for this user that hasn't been answered yet.
 bool answers(State& state, const PasskeyAnswer& answer, std::string_view type, const std::string& person) {
     const Bytes document = from_url64(answer.response.client_data);
     const auto client = base::read_json<PasskeyClientData>(text_of(document));
@@ -64,7 +64,7 @@ bool answers(State& state, const PasskeyAnswer& answer, std::string_view type, c
     return !asked.empty() && asked.mapped() == person;
 }
 
-/// The key of a new passkey, if all that stands around it is right.
+/// Returns the key of a new passkey, or std::nullopt if the data around it is invalid.
 std::optional<crypto::Ed25519PublicKey> attested_key(const PasskeyAnswer& answer) {
     const auto document =
         canonical::decode_canonical_limited(from_url64(answer.response.attestation.value_or("")));
@@ -139,7 +139,7 @@ Result set_up_passkey(State& state, const Call& call) {
                                 .access_token = state.new_token(*call.person, Purpose::RecoveryCodes)});
 }
 
-/// Somebody who can type one of the codes has kept them. That doesn't use it up.
+/// Checks one of the codes, which proves that the user has saved them. The code remains valid.
 Result acknowledge_recovery_codes(State& state, const Call& call) {
     TRY_DO(check_client(state, call));
     TRY(const RecoveryCode code, call.read<RecoveryCode>());

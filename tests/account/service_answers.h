@@ -3,13 +3,13 @@
 #include "base/json_record.h"
 #include "base/testing/http_server.h"
 
-/// What the account service's answers are made of.
+/// Helpers for the account service's answers.
 namespace quillomar::testing::account {
 
 using Answer = HttpServer::Answer;
-/// An answer, or the refusal that ended the work on it.
+/// An answer, or an error answer that ends the request.
 using Result = std::expected<Answer, Answer>;
-/// A record whose values are all texts.
+/// A record whose values are all strings.
 using Texts = std::map<std::string, std::string>;
 
 template <typename Record>

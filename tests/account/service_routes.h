@@ -2,7 +2,7 @@
 
 #include "service_state.h"
 
-/// All that the account service answers, by the file that does it.
+/// The account service's request handlers, by the file that implements them.
 namespace quillomar::testing::account {
 
 using Handler = Result(State& state, const Call& call);

@@ -70,8 +70,8 @@ Person& State::add_person(const std::string& email, const std::string& password,
     return person;
 }
 
-/// A JSON Web Token, since the app reads its end and its owner. The service knows its tokens by heart and
-/// signs none.
+/// Returns a JSON Web Token, because the app reads its expiry time and its user. It has no signature; the
+/// service stores all tokens that it has issued.
 std::string State::new_token(const Person& person, Purpose purpose) {
     const UtcTime expires = utc_now() + life_of(purpose, *this);
     const std::int64_t end = std::chrono::floor<std::chrono::seconds>(expires).time_since_epoch().count();
@@ -155,7 +155,7 @@ Result ask_for_proof(State& state, const Call& call, const std::string& public_k
 Outcome<Answer> check_proof(State& state, const Call& call, const std::string& public_key,
                             const std::string& refusal_code) {
     TRY(const Proof proof, call.read<Proof>());
-    const auto found = state.challenges.extract(proof.challenge_id);  // it is good once
+    const auto found = state.challenges.extract(proof.challenge_id);  // valid only once
     if (found.empty()) return fail(refusal(403, refusal_code));
     const Challenge& challenge = found.mapped();
     const bool is_meant = challenge.path == call.request.target + "/challenge" &&

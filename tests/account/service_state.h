@@ -7,17 +7,16 @@
 #include "crypto/suite.h"
 #include "service_answers.h"
 
-/// What the account service knows, and what it is asked.
+/// The account service's data, and the context of a request.
 namespace quillomar::testing::account {
 
 using base::utc_now;
 using base::UtcTime;
 
-/// Nobody guesses it.
+/// Returns a random string that can't be guessed.
 std::string random_text();
 
-/// Someone who can sign in: an account's owner, or a sub-account below somebody. What the record lists is all
-/// that others hear.
+/// A user: the owner of an account, or a sub-account. Only the fields in the JSON_RECORD are sent to clients.
 struct Person {
     std::string id;
     std::string email;
@@ -26,8 +25,8 @@ struct Person {
     std::string tenant_role;
     std::string status = "ACTIVE";
     std::optional<std::string> parent_user_id;
-    std::string tenant_root_id;  ///< the owner
-    std::string account_path;    ///< the ids from the owner down to this person, a "/" behind each
+    std::string tenant_root_id;  ///< id of the account's owner
+    std::string account_path;    ///< ids from the owner down to this user, each followed by "/"
     std::string account_number = "10000001";
     std::uint32_t depth = 0;
     std::uint32_t max_sub_accounts = 10;
@@ -37,20 +36,20 @@ struct Person {
                 depth, camel(max_sub_accounts), camel(mfa_enabled))
 
     std::string password;
-    std::string totp_secret;  ///< empty before it is set up
-    std::string totp_offer;   ///< until a code shows that it has arrived
+    std::string totp_secret;  ///< empty until the second factor is set up
+    std::string totp_offer;   ///< new secret, until the user confirms it with a code
     bool needs_passkey = false;
-    bool has_passkey = false;  ///< then the password is good in the browser alone
+    bool has_passkey = false;  ///< if true, the password is valid only in the browser
     std::set<std::string> recovery_codes;
 
     bool has_shown(std::string_view totp_code) const;
     void bind_totp(const std::string& secret);
     bool is_admin() const { return tenant_role == "OWNER" || tenant_role == "ADMIN"; }
-    /// Those below, and oneself.
+    /// Returns true for this user and for all sub-accounts below.
     bool looks_after(const Person& other) const { return other.account_path.starts_with(account_path); }
 };
 
-/// What a token is good for, and nothing else.
+/// The only requests that a token is valid for.
 enum class Purpose { Session, Refresh, TotpStep, PasskeySetup, RecoveryCodes };
 
 struct Token {
@@ -59,7 +58,7 @@ struct Token {
     UtcTime expires;
 };
 
-/// A text to sign, as a proof that one has a key.
+/// A message that a client has to sign, to prove that it has a key.
 struct Challenge {
     std::string path;
     std::string person;
@@ -73,7 +72,7 @@ struct Device {
     std::string hostname;
     std::string os;
     std::string owner_user_id;
-    std::string public_key;  ///< in Base64
+    std::string public_key;  ///< Base64
     std::string status;
     UtcTime last_seen_at;
     JSON_RECORD(Device, id, camel(palvenor_id), hostname, os, camel(owner_user_id), camel(public_key), status,
@@ -84,7 +83,7 @@ struct Host {
     std::string id;
     std::string account_id;
     std::string host_id;
-    std::string display_id;  ///< eight digits, by which people name it
+    std::string display_id;  ///< eight digits that users enter to connect to the host
     std::string host_pubkey;
     std::optional<std::string> device_label = {};
     bool online = false;
@@ -125,17 +124,17 @@ struct ControllerRequest {
                 acl_host_ids, approved_at, approved_by, created_at, expires_at)
 };
 
-/// A device's permission to control the hosts of an account, from its request on.
+/// A device's permission to control the hosts of an account. Created by the device's request.
 struct DeviceGrant {
     std::string request_id;
     std::string device_pubkey;
     std::optional<std::string> device_label = {};
     std::string status;  ///< "PENDING", "APPROVED", "APPLIED", "REJECTED", "EXPIRED" or "REVOKED"
     UtcTime created_at;
-    UtcTime expires_at;  ///< the request
+    UtcTime expires_at;  ///< end of the request
     std::optional<UtcTime> approved_at = {};
     std::optional<UtcTime> granted_at = {};
-    std::optional<UtcTime> not_after = {};  ///< the permission
+    std::optional<UtcTime> not_after = {};  ///< end of the permission
     std::optional<bool> already_authorized = {};
     JSON_RECORD(DeviceGrant, request_id, device_pubkey, device_label, status, created_at, expires_at,
                 approved_at, granted_at, not_after, already_authorized)
@@ -143,7 +142,7 @@ struct DeviceGrant {
     std::string tenant_root_id = {};
 };
 
-/// What the browser takes back to the program that has opened the sign-in page.
+/// The code that the browser passes to the program that has opened the sign-in page.
 struct BrowserCode {
     std::string person;
     std::string verifier_digest;
@@ -156,11 +155,12 @@ struct Passkey {
 };
 
 struct State {
-    std::deque<Person> people;  ///< nobody leaves: pointers to them stay good
+    std::deque<Person> people;  ///< users are never removed, so pointers to them remain valid
     std::map<std::string, Token> tokens;
     std::map<std::string, BrowserCode> browser_codes;
-    std::map<std::string, Passkey> passkeys;  ///< by their ids
-    /// What authenticators are asked, and whose new passkey it is about; nobody's, when somebody signs in.
+    std::map<std::string, Passkey> passkeys;  ///< by passkey id
+    /// Pending challenges for authenticators, with the user who creates a passkey. The user is empty for a
+    /// sign-in.
     std::map<std::string, std::string> ceremonies;
     std::map<std::string, Challenge> challenges;
     std::set<std::string> nonces;
@@ -170,7 +170,7 @@ struct State {
     std::vector<ControllerRequest> controller_requests;
     std::vector<DeviceGrant> grants;
     bool issues_grants = true;
-    /// Of what hosts are told. They believe no lower one, also when this service has begun anew.
+    /// Epoch of the documents for hosts. Hosts reject lower ones, even after a restart of this service.
     std::uint64_t epoch = base::unix_time_ms() / 1000;
     std::chrono::seconds session_life = 15min;
     std::string latest{base::kVersion};
@@ -178,11 +178,11 @@ struct State {
 
     Person* person_named(std::string_view email);
     Person& person(const std::string& id);
-    /// A sub-account when there is somebody above.
+    /// Adds a sub-account if `above` isn't nullptr.
     Person& add_person(const std::string& email, const std::string& password, const Person* above = nullptr);
 
     std::string new_token(const Person& person, Purpose purpose);
-    /// Whose it is; nobody's when it isn't good for this.
+    /// Returns the token's user, or nullptr if the token isn't valid for this purpose.
     Person* owner_of(const std::string& token, Purpose purpose);
     void end_logins(const Person& person);
 
@@ -190,15 +190,15 @@ struct State {
                        const std::string& os, const std::string& public_key);
     Host& add_host(const Person& owner, const std::string& host_id, const std::string& public_key);
     Controller& add_controller(const std::string& owner, const std::string& public_key);
-    /// The controllers that the hosts of this owner trust by themselves.
+    /// Returns the controllers that the hosts of this owner trust without a grant.
     std::vector<std::string> governance_keys(const std::string& owner);
 };
 
-/// A request with what is known about it.
+/// A request and its context.
 struct Call {
     const HttpServer::Request& request;
-    std::string id = {};       ///< what stands where the route has a "*"
-    Person* person = nullptr;  ///< whose token came with it
+    std::string id = {};       ///< in place of the route's "*"
+    Person* person = nullptr;  ///< the user whose token the request contains
 
     template <typename Record>
     std::expected<Record, Answer> read() const {
@@ -209,10 +209,10 @@ struct Call {
     std::string query(const std::string& name) const;
 };
 
-/// "a=1&b=x+y", as forms and queries are written.
+/// Parses a form or a query, such as "a=1&b=x+y".
 Texts read_form(std::string_view text);
 
-/// The record whose field has this value, if there is one.
+/// Returns the record whose field has this value, or nullptr.
 template <typename Records, typename Field, typename Value>
 auto* find(Records& records, Field field, const Value& value) {
     const auto found = std::ranges::find(records, value, field);
@@ -221,21 +221,21 @@ auto* find(Records& records, Field field, const Value& value) {
 
 std::optional<crypto::Ed25519PublicKey> key_of(const std::optional<Bytes>& bytes);
 bool is_signed(const crypto::Ed25519PublicKey& key, const Bytes& signature, ByteView message);
-/// The same for texts: the key is in hexadecimal digits, the signature in Base64.
+/// Like the function above, but for a hexadecimal key and a Base64 signature.
 bool is_signed(const std::string& key, const std::string& signature, const std::string& message);
 
-/// Gives a text to sign, which begins with this statement.
+/// Returns a message to sign, which starts with `statement`.
 Result ask_for_proof(State& state, const Call& call, const std::string& public_key,
                      const std::string& statement);
-/// Refuses a request that doesn't bring the signature it was asked for.
+/// Returns an error unless the request contains the signature for a pending challenge.
 Outcome<Answer> check_proof(State& state, const Call& call, const std::string& public_key,
                             const std::string& refusal_code);
 
-/// The sign-in's next step, once the password or what stands for it is right.
+/// Returns the next step of a sign-in, after the password or the passkey has been accepted.
 Answer ask_for_totp(State& state, const Person& person);
-/// The end of a sign-in.
+/// Completes a sign-in.
 Answer sign_in(State& state, const Person& person);
-/// Refuses programs that are too old, or don't say how old they are.
+/// Returns an error if the program is too old, or doesn't report its version.
 Outcome<Answer> check_client(const State& state, const Call& call);
 
 }  // namespace quillomar::testing::account

@@ -3,7 +3,7 @@
 #include "service_routes.h"
 #include "totp.h"
 
-/// Signing in with a password and a code, and what becomes of it.
+/// Signing in with a password and a code, and the tokens of a session.
 namespace quillomar::testing::account {
 namespace {
 
@@ -34,7 +34,7 @@ struct PasswordChange {
     std::string new_password;
     JSON_RECORD(PasswordChange, current_password, new_password)
 };
-/// One of the steps, or the session at their end.
+/// The answer to a step: a token for the next step, or the session after the last one.
 struct SignInAnswer {
     std::string access_token;
     std::optional<std::string> refresh_token = {};
@@ -133,12 +133,12 @@ Result refresh(State& state, const Call& call) {
     if (!request.refresh_token) return refusal(401, "refresh_token_required");
     const Person* const person = state.owner_of(*request.refresh_token, Purpose::Refresh);
     if (!person) return refusal(401, "invalid_refresh_token");
-    state.tokens.erase(*request.refresh_token);  // it is good once
+    state.tokens.erase(*request.refresh_token);  // valid only once
     return success(SignInAnswer{.access_token = state.new_token(*person, Purpose::Session),
                                 .refresh_token = state.new_token(*person, Purpose::Refresh)});
 }
 
-/// On all of the person's devices.
+/// Signs the user out on all devices.
 Result logout(State& state, const Call& call) {
     TRY(const RefreshRequest request, call.read<RefreshRequest>());
     if (request.refresh_token && state.owner_of(*request.refresh_token, Purpose::Refresh) != call.person)

@@ -18,7 +18,7 @@
 #include "authenticator.h"
 #include "service_answers.h"
 
-/// How people sign in to the app.
+/// Tests how users sign in to the app.
 namespace quillomar::testing {
 namespace {
 
@@ -38,7 +38,7 @@ struct Challenge {
     JSON_RECORD(Challenge, access_token, state)
 };
 
-/// A platform that keeps one passkey.
+/// A platform that manages a single passkey.
 class Platform : public app::PasskeyChannel {
  public:
     QFuture<Answer> get_credential(const std::string& options) override {
@@ -65,7 +65,7 @@ class SignInTest : public ::testing::Test {
         library.answer_always<call::client_product_version>("4.1.36");
     }
 
-    /// The client library's part: the password, for which the service gives a challenge.
+    /// Simulates the client library, which sends the password and returns the service's challenge.
     void enter_password() {
         const app::ServiceRequest request{
             .method = "POST",
@@ -90,7 +90,7 @@ class SignInTest : public ::testing::Test {
         EXPECT_EQ(account.profile()->email, kEmail);
     }
 
-    /// A request of the browser, while the app works.
+    /// Sends a request of the browser while the app's event loop runs.
     base::HttpReply visit(const base::HttpRequest& request) {
         return result(QtConcurrent::run([&] { return base::HttpClient().send(request).value(); }));
     }
@@ -103,7 +103,7 @@ class SignInTest : public ::testing::Test {
     app::RecoveryCodes codes{sign_in, account};
 };
 
-TEST_F(SignInTest, WithAPasswordAndACode) {
+TEST_F(SignInTest, SucceedsWithAPasswordAndACode) {
     enter_password();
     ASSERT_EQ(sign_in.step(), LoginStep::Pending2Fa) << message();
     result(sign_in.finish_totp_sign_in("12345"));
@@ -115,7 +115,7 @@ TEST_F(SignInTest, WithAPasswordAndACode) {
     expect_signed_in();
 }
 
-TEST_F(SignInTest, EndsAtASignOutThatCameBetween) {
+TEST_F(SignInTest, IsCancelledByASignOut) {
     result(account.set_account_session({.base_url = service.url()}, 0));
     enter_password();
     library.answer<call::account_logout>({});
@@ -127,7 +127,7 @@ TEST_F(SignInTest, EndsAtASignOutThatCameBetween) {
 }
 
 struct BrowserSignInTest : SignInTest {
-    /// The address that the app has opened, at the service of this test.
+    /// Returns the URL that the app has opened, at this test's service.
     std::string opened() {
         wait_until([&] { return !browser.opened().empty(); });
         const std::string url = browser.opened().at(0);
@@ -142,7 +142,7 @@ struct BrowserSignInTest : SignInTest {
     app::BrowserSignIn by_browser{sign_in, library, account};
 };
 
-TEST_F(BrowserSignInTest, ComesBackWithASession) {
+TEST_F(BrowserSignInTest, ReturnsASession) {
     const auto done = by_browser.sign_in_with_browser_passkey();
     EXPECT_EQ(message(), "Opening your browser to finish passkey sign-in…");
     const auto sent_back = visit({.method = "POST",
@@ -161,10 +161,10 @@ TEST_F(BrowserSignInTest, ComesBackWithASession) {
     result(done);
     expect_signed_in();
     EXPECT_TRUE(account.session()->refresh_token);
-    EXPECT_FALSE(base::HttpClient().send(callback)) << "somebody still listens";
+    EXPECT_FALSE(base::HttpClient().send(callback)) << "the callback server is still listening";
 }
 
-TEST_F(BrowserSignInTest, TellsWhyItFailed) {
+TEST_F(BrowserSignInTest, ReportsWhyItFailed) {
     browser.refuse();
     result(by_browser.sign_in_with_browser_passkey());
     EXPECT_EQ(message(), "Could not open your browser.");
@@ -175,7 +175,7 @@ TEST_F(BrowserSignInTest, TellsWhyItFailed) {
     EXPECT_FALSE(sign_in.busy());
 }
 
-TEST_F(BrowserSignInTest, TakesWhatTheExchangeGives) {
+TEST_F(BrowserSignInTest, HandlesRepliesOfTheTokenExchange) {
     const struct {
         HttpServer::Answer answer;
         const char* message;
@@ -205,7 +205,7 @@ struct PasskeyTest : SignInTest {
     app::PlatformPasskeys passkeys{sign_in, codes, account, std::make_unique<Platform>()};
 };
 
-TEST_F(PasskeyTest, IsMadeWhereTheAccountNeedsOneAndThenSignsIn) {
+TEST_F(PasskeyTest, IsCreatedIfRequiredAndThenSignsIn) {
     service.require_passkey(kEmail);
     enter_password();
     enter_code();
@@ -216,7 +216,7 @@ TEST_F(PasskeyTest, IsMadeWhereTheAccountNeedsOneAndThenSignsIn) {
     EXPECT_FALSE(codes.rescue_only());
     EXPECT_EQ(codes.not_stored(), "");
 
-    // Whoever opens the app again finds them.
+    // The codes are still there when the app is opened again.
     app::SignIn again(library, account, stage);
     const app::RecoveryCodes found(again, account);
     EXPECT_EQ(found.codes(), codes.codes());
@@ -233,7 +233,7 @@ TEST_F(PasskeyTest, IsMadeWhereTheAccountNeedsOneAndThenSignsIn) {
     EXPECT_EQ(sign_in.step(), LoginStep::Pending2Fa) << message();
 }
 
-TEST_F(PasskeyTest, IsNowhereWithoutAPlatformThatKeepsThem) {
+TEST_F(PasskeyTest, IsUnavailableWithoutPlatformSupport) {
     app::PlatformPasskeys nowhere(sign_in, codes, account);
     result(nowhere.sign_in_with_native_passkey());
     EXPECT_EQ(message(), "Passkeys are not available on this device.");
@@ -241,7 +241,7 @@ TEST_F(PasskeyTest, IsNowhereWithoutAPlatformThatKeepsThem) {
     EXPECT_EQ(message(), "The enrolment window has expired. Please sign in again and retry.");
 }
 
-TEST_F(PasskeyTest, ShowsCodesThatCanNotBeConfirmed) {
+TEST_F(PasskeyTest, ShowsCodesThatCantBeConfirmed) {
     service.require_passkey(kEmail);
     enter_password();
     enter_code();

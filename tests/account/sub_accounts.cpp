@@ -1,11 +1,11 @@
 #include "service_routes.h"
 
-/// The accounts that somebody keeps for others.
+/// Accounts that a user manages for others.
 namespace quillomar::testing::account {
 namespace {
 
 constexpr std::size_t kShortestPassword = 12;
-constexpr std::array<std::string_view, 3> kRoles = {"VIEWER", "OPERATOR", "ADMIN"};  // the highest last
+constexpr std::array<std::string_view, 3> kRoles = {"VIEWER", "OPERATOR", "ADMIN"};  // highest role last
 
 struct NewSubAccount {
     std::string email;
@@ -26,7 +26,7 @@ Outcome<Answer> check_role(const Person& giver, const std::string& role) {
     return {};
 }
 
-/// The one that the request is about, when it is below the person who asks.
+/// Returns the account in the request's path if the user may manage it.
 std::expected<Person*, Answer> sub_account(State& state, const Call& call) {
     Person* const person = find(state.people, &Person::id, call.id);
     if (!person) return fail(refusal(404, "not_found"));

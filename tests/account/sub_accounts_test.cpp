@@ -6,7 +6,7 @@
 #include "app_login.h"
 #include "service_answers.h"
 
-/// How the app looks after sub-accounts.
+/// Tests how the app manages sub-accounts.
 namespace quillomar::testing {
 namespace {
 
@@ -38,7 +38,7 @@ class SubAccountsTest : public ::testing::Test {
     const app::NewSubAccount bob{" bob@example.com ", " Bob ", " twelve chars", "OPERATOR"};
 };
 
-TEST_F(SubAccountsTest, ComeGoAndChangeTheirRoles) {
+TEST_F(SubAccountsTest, CanBeCreatedRemovedAndGivenAnotherRole) {
     EXPECT_TRUE(result(accounts.create(bob)));
     ASSERT_EQ(accounts.items().size(), 1u);
     const std::string id = accounts.items()[0].id;
@@ -59,7 +59,7 @@ TEST_F(SubAccountsTest, ComeGoAndChangeTheirRoles) {
     EXPECT_EQ(service.asked("/api/me"), asked);
 }
 
-TEST_F(SubAccountsTest, KeepTheFirstPasswordUntilItIsPassedOn) {
+TEST_F(SubAccountsTest, KeepTheFirstPasswordUntilDismissed) {
     result(accounts.create(bob));
     const app::SubAccounts::FirstPassword first{"bob@example.com", " twelve chars"};
     EXPECT_EQ(accounts.first_passwords(), std::vector{first});
@@ -75,7 +75,7 @@ TEST_F(SubAccountsTest, KeepTheFirstPasswordUntilItIsPassedOn) {
     EXPECT_TRUE(accounts.items().empty());
 }
 
-TEST_F(SubAccountsTest, TellWhatWentWrong) {
+TEST_F(SubAccountsTest, ReportErrors) {
     EXPECT_FALSE(result(accounts.create({"bob@example.com", "Bob", "eleven char", "VIEWER"})));
     EXPECT_EQ(error(), "Enter an email, display name, and an initial password of at least 12 characters");
     EXPECT_EQ(service.asked("/api/sub-accounts"), 0u);
@@ -92,7 +92,7 @@ TEST_F(SubAccountsTest, TellWhatWentWrong) {
     EXPECT_EQ(error(), "");
 }
 
-TEST_F(SubAccountsTest, DoOneThingAtATimeAndNothingForTheNextLogin) {
+TEST_F(SubAccountsTest, RunOneRequestAtATimeAndStopAtSignOut) {
     service.answer_instead("GET /api/sub-accounts", HttpServer::Answer{.never = true});
     accounts.refresh();
     EXPECT_TRUE(accounts.busy());

@@ -10,7 +10,7 @@
 #include "canonical/testing/account.h"
 #include "service_answers.h"
 
-/// How this device gets the account's permission to control others.
+/// Tests how this device gets the account's permission to control others.
 namespace quillomar::testing {
 namespace {
 
@@ -45,12 +45,12 @@ class TrustCenterTest : public ::testing::Test {
         summary.controller_raw_pubkey_hex = key.hex();
         return summary;
     }
-    /// The library has this key from now on.
+    /// Makes the library use this key.
     void use(const KeyHolder& key) {
         library.answer_always<call::trust_local_status>(
             {.status = {{.has_controller_key = true, .controller_key = summary_of(key)}}});
     }
-    /// The library signs the next proof with this key.
+    /// Makes the library sign the next proof with this key.
     void sign(const KeyHolder& key) {
         const std::size_t before = proofs_;
         ASSERT_TRUE(
@@ -89,7 +89,7 @@ class TrustCenterTest : public ::testing::Test {
     std::size_t proofs_ = 0;
 };
 
-TEST_F(TrustCenterTest, GetsAGrantThatItsPersonApproves) {
+TEST_F(TrustCenterTest, GetsAGrantThatTheUserApproves) {
     EXPECT_EQ(trust.panel_grant_state(), State::None);
     request();
     EXPECT_EQ(trust.panel_grant_state(), State::Pending) << error();
@@ -98,7 +98,7 @@ TEST_F(TrustCenterTest, GetsAGrantThatItsPersonApproves) {
     decide(GrantDecision::Approve, "000000");
     EXPECT_EQ(error(), "invalid_totp_code");
     decide(GrantDecision::Approve, "1e+003");
-    EXPECT_EQ(error(), "totp_invalid") << "a number, but no code";
+    EXPECT_EQ(error(), "totp_invalid") << "the code is wrong";
     EXPECT_EQ(service.asked(kGrants), asked) << "a wrong code changes nothing";
 
     service.issue_grants(false);
@@ -107,7 +107,7 @@ TEST_F(TrustCenterTest, GetsAGrantThatItsPersonApproves) {
     service.answer_instead("POST *", account::refusal(503, "signer_unavailable"));
     decide(GrantDecision::Approve, service.code(kAda));
     EXPECT_EQ(trust.panel_grant_state(), State::Approved);
-    EXPECT_EQ(service.asked(kGrants), asked + 1) << "it may have gone through";
+    EXPECT_EQ(service.asked(kGrants), asked + 1) << "the service may have accepted the request";
 
     service.answer_instead("POST *", std::nullopt);
     service.issue_grants(true);
@@ -122,17 +122,17 @@ TEST_F(TrustCenterTest, GetsAGrantThatItsPersonApproves) {
     EXPECT_EQ(trust.home_grant_expiry().kind, app::GrantExpiryKind::Expiring);
 }
 
-TEST_F(TrustCenterTest, SubmitsNoProofOfSomethingElse) {
+TEST_F(TrustCenterTest, DoesntSignAnUnexpectedChallenge) {
     service.answer_instead("POST */challenge",
                            account::success(account::Texts{
                                {"challenge_id", "7"}, {"challenge", "pay"}, {"signature_message", "I pay"}}));
     const std::size_t asked = service.asked(kGrants);
     request();
     EXPECT_EQ(error(), "device_pop_mismatch");
-    EXPECT_EQ(service.asked(kGrants), asked + 1) << "only the list was asked for";
+    EXPECT_EQ(service.asked(kGrants), asked + 1) << "only the list was requested";
 }
 
-TEST_F(TrustCenterTest, AsksNothingForAKeyThatGoverns) {
+TEST_F(TrustCenterTest, RequestsNoGrantForAGovernanceKey) {
     service.trust(kAda, {first_key});
     result(trust.request_grant_from_page());
     EXPECT_EQ(error(), "device_key_is_governance_controller");
@@ -140,7 +140,7 @@ TEST_F(TrustCenterTest, AsksNothingForAKeyThatGoverns) {
     EXPECT_TRUE(trust.state().scope && trust.state().scope->all_hosts);
 }
 
-TEST_F(TrustCenterTest, ReplacesAKeyThatWasRevoked) {
+TEST_F(TrustCenterTest, ReplacesARevokedKey) {
     request();
     service.change_grants(first_key, "REVOKED", base::utc_now());
     result(trust.refresh_grants());
@@ -179,11 +179,11 @@ TEST_F(TrustCenterTest, KeepsTheKeyWhenItIsNoLongerRevoked) {
     EXPECT_TRUE(library.asked<call::trust_regenerate_unusable_controller_key>().empty());
 }
 
-TEST_F(TrustCenterTest, ReplacesAKeyThatCantBeUsed) {
+TEST_F(TrustCenterTest, ReplacesAnUnusableKey) {
     const app::Words failure{QString("The key is broken")};
     auto declined = trust.recover_controller_key(failure, "BlobCorrupt");
     EXPECT_EQ(stage.question()->details, "BlobCorrupt");
-    EXPECT_FALSE(result(trust.recover_controller_key(failure, ""))) << "one at a time";
+    EXPECT_FALSE(result(trust.recover_controller_key(failure, ""))) << "only one recovery runs at a time";
     stage.answer(false);
     EXPECT_FALSE(result(declined));
 
@@ -195,12 +195,12 @@ TEST_F(TrustCenterTest, ReplacesAKeyThatCantBeUsed) {
     library.answer<call::trust_regenerate_unusable_controller_key>({.summary = summary_of(second_key)});
     ASSERT_TRUE(wait_until([&] { return stage.question() != nullptr; }));
     EXPECT_THAT(said(), HasSubstr("failed: The account has no device permission left"));
-    EXPECT_FALSE(stage.notice()) << "the result says it all";
+    EXPECT_FALSE(stage.notice()) << "the result already reports the error";
     stage.answer(true);
     EXPECT_EQ(result(recovery)->status, Recovery::GrantFailed);
 }
 
-TEST_F(TrustCenterTest, KnowsNothingOfTheLastLogin) {
+TEST_F(TrustCenterTest, KeepsNoStateOfThePreviousLogin) {
     request();
     service.answer_instead("GET *", HttpServer::Answer{.never = true});
     trust.refresh_grants();
@@ -213,13 +213,13 @@ TEST_F(TrustCenterTest, KnowsNothingOfTheLastLogin) {
     EXPECT_EQ(trust.state().load_error->code, "token_expired");
 }
 
-TEST_F(TrustCenterTest, SaysWhenTheServiceIsOutOfReach) {
+TEST_F(TrustCenterTest, ReportsThatTheServiceIsUnreachable) {
     request();
     service.answer_instead("GET *", HttpServer::Answer{.raw = "nonsense\r\n\r\n"});
     result(trust.refresh_grants());
     EXPECT_EQ(trust.state().load_error->code, "unexpected");
     EXPECT_FALSE(trust.state().load_error->message.empty());
-    EXPECT_EQ(trust.panel_grant_state(), State::Pending) << "as far as is known";
+    EXPECT_EQ(trust.panel_grant_state(), State::Pending) << "the last known state";
     EXPECT_FALSE(trust.can_recover_revoked_key());
 }
 

@@ -11,8 +11,7 @@
 #include "client/bridge/calls.h"
 #include "service_answers.h"
 
-/// A computer must not be left with a controller key that its user can't use. The client library is the real
-/// one.
+/// Checks that a computer never keeps a controller key that its user can't use. Uses the real client library.
 namespace quillomar::testing {
 namespace {
 
@@ -25,7 +24,7 @@ constexpr const char* kAda = "ada@example.com";
 constexpr const char* kBob = "bob@example.com";
 constexpr const char* kPassword = "correct horse";
 
-/// What the app has of it, from its start to its end.
+/// The parts of the app that use the key. Destroyed and created again to simulate a restart.
 struct AppParts {
     app::Library& library;
     app::AccountSessionManager account{library};
@@ -39,7 +38,7 @@ class UnusableKeyTest : public ::testing::Test {
  protected:
     UnusableKeyTest() {
         environment_.set("HOME", home_.path());
-        shell::tell_how_keys_are_held();  // as the app does; so its key store is linked, too
+        shell::tell_how_keys_are_held();  // as in the app; also makes the linker include its key store
         EXPECT_TRUE(library.ask<call::trust_use_account>("")) << "other tests have chosen an account";
         for (const char* const email : {kAda, kBob}) service.add_person_with_totp(email, kPassword);
         parts.emplace(library);
@@ -78,7 +77,7 @@ class UnusableKeyTest : public ::testing::Test {
     ScopedEnvironment environment_;
 };
 
-TEST_F(UnusableKeyTest, IsNotMadeWhileNobodyKnowsForWhom) {
+TEST_F(UnusableKeyTest, IsntCreatedWhileTheAccountIsUnknown) {
     service.answer_instead("GET /api/me", account::refusal(503, "busy"));
     sign_in(kAda);
     app::TrustCenter& trust = parts->trust;
@@ -94,7 +93,7 @@ TEST_F(UnusableKeyTest, IsNotMadeWhileNobodyKnowsForWhom) {
     EXPECT_EQ(trust.panel_grant_state(), State::Pending);
 }
 
-TEST_F(UnusableKeyTest, IsNeverThatOfThePreviousUser) {
+TEST_F(UnusableKeyTest, IsntSharedWithTheNextUser) {
     sign_in(kAda);
     result(parts->trust.generate_from_page());
     result(parts->trust.request_grant_from_page());
@@ -120,7 +119,7 @@ TEST_F(UnusableKeyTest, IsNeverThatOfThePreviousUser) {
     EXPECT_EQ(key(), key_of_bob);
 }
 
-TEST_F(UnusableKeyTest, IsReplacedWhenItWasMadeForNobody) {
+TEST_F(UnusableKeyTest, IsReplacedIfItBelongsToNoAccount) {
     result(library.ask<call::trust_generate_controller_key>("", "as older versions did"));
     sign_in(kAda);
     EXPECT_EQ(parts->trust.panel_grant_state(), State::AnotherAccount);

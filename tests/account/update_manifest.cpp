@@ -1,7 +1,7 @@
 #include "platform/deployment.h"
 #include "service_routes.h"
 
-/// What is told of the newest release.
+/// The manifest of the latest release.
 namespace quillomar::testing::account {
 
 Result update_manifest(State& state, const Call& call) {

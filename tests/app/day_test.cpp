@@ -52,7 +52,7 @@ class Computer {
         start_host();
     }
 
-    /// Its host starts anew, and lets this controller read the folder.
+    /// Restarts the host, and lets this controller read the folder.
     void share(const std::filesystem::path& folder, const std::string& controller) {
         environment_["QUILLOMAR_FILE_ROOT"] = "shared=" + folder.string();
         environment_["QUILLOMAR_FILE_CONTROLLERS"] = controller;
@@ -66,7 +66,7 @@ class Computer {
         host_.emplace(std::vector<std::string>{HOST_PROGRAM, "run", address_, "--real"});
     }
     Program& host() { return *host_; }
-    /// As the user of that computer can do at any time.
+    /// Ends the remote session, as the computer's local user can do at any time.
     void end_session() {
         testing::ScopedEnvironment environment;
         environment.set("HOME", home_.path());
@@ -86,7 +86,7 @@ class Computer {
     const std::string& desktop() const { return desktop_; }
 
     std::string host_id;
-    std::string card;  ///< its name in the app's list
+    std::string card;  ///< name of its card in the app's device list
 
  private:
     testing::VirtualDisplay display_{"1280x800x24"};
@@ -108,15 +108,14 @@ std::unique_ptr<platform::Clipboard> clipboard_of(const std::string& desktop) {
     return testing::comes_true(text + " on the clipboard", [&] { return clipboard.text() == text; });
 }
 
-/// A desktop with a window manager and the app, in a network of its own: there are the account service, a
-/// relay and other computers. The person reads one language alone, and has understood all that the app has
-/// said.
+/// Runs the app on a desktop with a window manager, in an isolated network with an account service, a relay
+/// and other computers. At the end, checks that the user could read all texts that the app has shown.
 class DayTest : public ::testing::Test {
  protected:
     explicit DayTest(Reader reader = Reader::English) : reader_(reader) {}
 
     void SetUp() override {
-        if (!Network::available()) GTEST_SKIP() << "takes a network of its own, which only root can make";
+        if (!Network::available()) GTEST_SKIP() << "needs a network namespace, which only root can create";
         network_.emplace(relay_addresses());
         environment_.set("LANGUAGE", "");
         environment_.set("LC_ALL", "");
@@ -193,12 +192,13 @@ class DayTest : public ::testing::Test {
     void sign_out() {
         ASSERT_TRUE(person_->click("account-pill")) << person_->everything();
         ASSERT_TRUE(person_->click("dialog-primary")) << person_->everything();
-        person_->wait(1s);  // a hasty second yes doesn't sign anybody out
+        person_->wait(1s);  // a confirmation within the first moments is ignored
         ASSERT_TRUE(person_->click("dialog-primary")) << person_->everything();
         ASSERT_TRUE(person_->see("email-field")) << person_->everything();
     }
 
-    /// By a double click on the title bar, which lies so far above the first button. Where that is then.
+    /// Maximizes the window with a double click on its title bar, whose distance from the first button is
+    /// known. Returns the button's new position.
     std::optional<Seen> maximise() {
         constexpr int kTitleBar = 87;
         const auto before = person_->see("rail-home");
@@ -209,7 +209,7 @@ class DayTest : public ::testing::Test {
         return after && after->x < before->x ? after : std::nullopt;
     }
 
-    /// This device isn't authorised yet: it asks for it, and its owner approves with a code.
+    /// Requests permission for this device, and approves the request with a code as the account's owner.
     void get_permission() {
         Person& ada = *person_;
         ASSERT_TRUE(ada.click("rail-trust-center"));
@@ -223,7 +223,7 @@ class DayTest : public ::testing::Test {
         ASSERT_TRUE(ada.click("trust-back"));
     }
 
-    /// The host receives the permission within ten seconds. Until then it refuses the app, which tries again.
+    /// The host receives the permission within ten seconds. Until then it rejects the app, which tries again.
     void connect_to_studio() {
         Person& ada = *person_;
         ASSERT_TRUE(ada.click(studio_->card)) << ada.everything();
@@ -237,7 +237,7 @@ class DayTest : public ::testing::Test {
         EXPECT_EQ(studio_->window().typed(14), "Hello, studio!");
     }
 
-    /// The toolbar hides when the pointer has left it.
+    /// Opens the toolbar first if necessary, because it hides when the pointer has left it.
     ::testing::AssertionResult press_in_toolbar(const std::string& name) {
         return testing::comes_true(name, [&] {
             return person_->click(name, 0s) ||
@@ -255,10 +255,10 @@ class DayTest : public ::testing::Test {
     std::optional<testing::VirtualDisplay> display_;
     std::optional<Program> window_manager_;
     std::optional<Person> person_;
-    std::optional<Seen> picture_;  // of the studio
+    std::optional<Seen> picture_;  // position of the studio's picture
 };
 
-/// From the first start on, in each language.
+/// The first use of the app, in several languages.
 class FirstDayTest : public DayTest, public ::testing::WithParamInterface<Reader> {
  protected:
     FirstDayTest() : DayTest(GetParam()) {}
@@ -269,46 +269,46 @@ INSTANTIATE_TEST_SUITE_P(Readers, FirstDayTest,
                              return reader.param == Reader::English ? "English" : "TraditionalChinese";
                          });
 
-TEST_P(FirstDayTest, APersonGetsAPictureAndAFolderOfAnotherComputer) {
+TEST_P(FirstDayTest, ControlsAComputerAndDownloadsAFolder) {
     ASSERT_NO_FATAL_FAILURE(sign_in());
     ASSERT_NO_FATAL_FAILURE(get_permission());
     Person& ada = *person_;
 
-    // Now that it has a key, the studio can share a folder with it.
+    // This device has a key now, so the studio can share a folder with it.
     const testing::TemporaryFolder shared;
     std::filesystem::create_directories(shared / "plans/2027");
     base::store_file(shared / "plans/2027/garden.txt", bytes_of("Roses")).value();
     studio_->share(shared.path(), account_->newest_device());
     ASSERT_NO_FATAL_FAILURE(connect_to_studio());
 
-    // Where to save, in a dialog that is the toolkit's own; what it proposes is right
+    // The dialog for the destination folder belongs to Qt. The proposed folder is correct.
     ASSERT_TRUE(press_in_toolbar("toolbar-files")) << ada.everything();
     ASSERT_TRUE(ada.click("files-save-to")) << ada.everything();
     ASSERT_TRUE(ada.see("folder-dialog")) << ada.everything();
-    ada.wait(1s);  // until the window manager has placed it
+    ada.wait(1s);  // until the window manager has placed the dialog
     take_picture("07-save-to");
     ada.press("Escape");
 
-    // A folder with all that is in it
+    // Download a folder with its contents.
     ASSERT_TRUE(ada.click("remote-file-plans")) << ada.everything();
     ASSERT_TRUE(ada.click("files-pull")) << ada.everything();
-    EXPECT_TRUE(testing::comes_true("the folder", [&] {
+    EXPECT_TRUE(testing::comes_true("the downloaded folder", [&] {
         return base::read_text_file(home_ / "Downloads/plans/2027/garden.txt", 100) == "Roses";
     }));
     take_picture("07-files");
 }
 
-TEST_F(DayTest, APersonWorksOnTwoOtherComputers) {
+TEST_F(DayTest, ControlsTwoComputers) {
     ASSERT_NO_FATAL_FAILURE(sign_in());
     const auto maximised = maximise();
     ASSERT_TRUE(maximised);
     ASSERT_NO_FATAL_FAILURE(get_permission());
     Person& ada = *person_;
-    while (office_->host().next_line(0s)) {  // what it says from now on, it says after the approval
+    while (office_->host().next_line(0s)) {  // skips the output from before the approval
     }
     ASSERT_NO_FATAL_FAILURE(connect_to_studio());
 
-    // Drawing a line, and turning the wheel
+    // Draw a line, and turn the mouse wheel.
     const int x = picture_->x + picture_->width / 2, y = picture_->y + picture_->height / 2;
     ada.drag(x, y, x + 200, y + 100);
     ada.turn_wheel(x, y, 1);
@@ -318,7 +318,7 @@ TEST_F(DayTest, APersonWorksOnTwoOtherComputers) {
     }
     EXPECT_THAT(happened, IsSupersetOf({"+1", "-1", "+5", "-5"}));
 
-    // Another codec and size: the picture goes on.
+    // Another codec and size don't interrupt the video.
     ASSERT_TRUE(press_in_toolbar("toolbar-quality")) << ada.everything();
     ASSERT_TRUE(ada.click("stream-codec-*|VP8")) << ada.everything();
     ASSERT_TRUE(ada.click("transmit-mode-1")) << ada.everything();
@@ -328,7 +328,7 @@ TEST_F(DayTest, APersonWorksOnTwoOtherComputers) {
     EXPECT_TRUE(studio_->host().line_with("Vp8", 20s));
     EXPECT_TRUE(ada.reads("session-link-strip", "Connected"));
 
-    // Copying here and pasting there, and the other way round
+    // Copy and paste in both directions.
     const auto here = clipboard_of(std::getenv("DISPLAY")), there = clipboard_of(studio_->desktop());
     here->set_text("from Ada's desk");
     EXPECT_TRUE(comes_to_hold(*there, "from Ada's desk"));
@@ -337,11 +337,12 @@ TEST_F(DayTest, APersonWorksOnTwoOtherComputers) {
     there->set_text(std::string(262'145, 'x'));
     EXPECT_TRUE(ada.reads("notice-text", "copied on the remote computer is over 256 KB")) << ada.everything();
 
-    // Out of full screen, and to another computer in a tab of its own
+    // Leave full screen, and open another computer in a second tab.
     take_picture("07-toolbar");
     ASSERT_TRUE(press_in_toolbar("toolbar-fullscreen")) << ada.everything();
     ASSERT_TRUE(ada.click("sessions-home")) << ada.everything();
-    EXPECT_TRUE(office_->host().line_with("applied newer snapshot", 20s)) << "it asks every ten seconds";
+    EXPECT_TRUE(office_->host().line_with("applied newer snapshot", 20s))
+        << "the host requests updates every ten seconds";
     ASSERT_TRUE(ada.fill("home-target", account_->access_id(office_->host_id))) << ada.everything();
     ada.press("Return");
     ASSERT_TRUE(ada.reads("session-link-strip", "Office", 30s)) << ada.everything();
@@ -350,7 +351,7 @@ TEST_F(DayTest, APersonWorksOnTwoOtherComputers) {
     ada.type("Hello, office!");
     EXPECT_EQ(office_->window().typed(14), "Hello, office!");
 
-    // The link is lost, and found again in the same tab.
+    // The connection is lost, and restored in the same tab.
     office_->host().kill();
     EXPECT_TRUE(ada.reads("session-link-strip", "Reconnecting", 30s)) << ada.everything();
     take_picture("09-link-lost");
@@ -367,12 +368,12 @@ TEST_F(DayTest, APersonWorksOnTwoOtherComputers) {
     ASSERT_TRUE(ada.click("sessions-home")) << ada.everything();
     ada.wait(500ms);
     EXPECT_EQ(ada.see("rail-home").value_or(Seen{}).y, maximised->y)
-        << "the session has given the screen back";
+        << "the window is maximized again after full screen";
     ASSERT_NO_FATAL_FAILURE(sign_out());
     take_picture("12-signed-out");
 }
 
-TEST_F(DayTest, TheNextUserOfTheAppCantControlTheComputersOfTheFirst) {
+TEST_F(DayTest, NextUserCantControlComputersOfThePreviousUser) {
     account_->add_person_with_totp(kBob, kPassword);
     ASSERT_NO_FATAL_FAILURE(sign_in());
     ASSERT_NO_FATAL_FAILURE(get_permission());
@@ -397,14 +398,14 @@ TEST_F(DayTest, TheNextUserOfTheAppCantControlTheComputersOfTheFirst) {
     EXPECT_TRUE(person.see("remote-video", 35s)) << "Ada's permission is still valid" << person.everything();
 }
 
-TEST_F(DayTest, WhatIsTypedNeverReachesAnotherComputer) {
+TEST_F(DayTest, TypedTextNeverReachesAnotherComputer) {
     testing::add_display_mode(1024, 700);
     ASSERT_NO_FATAL_FAILURE(sign_in());
     ASSERT_NO_FATAL_FAILURE(get_permission());
     ASSERT_NO_FATAL_FAILURE(connect_to_studio());
     Person& ada = *person_;
 
-    // Without a mouse: out of full screen, and on to another computer
+    // Leave full screen and switch to another computer without a mouse.
     ada.press("Control+Alt+Home");
     ASSERT_TRUE(ada.see("toolbar-fullscreen")) << ada.everything();
     take_picture("30-toolbar");
@@ -417,7 +418,7 @@ TEST_F(DayTest, WhatIsTypedNeverReachesAnotherComputer) {
     ada.type("Hello, office!");
     EXPECT_EQ(office_->window().typed(14), "Hello, office!");
 
-    // A router restarts, and the session comes back
+    // A router restarts, and the session continues.
     network_->set_connected(false);
     EXPECT_TRUE(ada.reads("session-link-strip", "econnecting", 30s)) << ada.everything();
     ada.wait(20s);
@@ -425,7 +426,7 @@ TEST_F(DayTest, WhatIsTypedNeverReachesAnotherComputer) {
     network_->set_connected(true);
     EXPECT_TRUE(ada.reads("session-link-strip", "Connected", 40s)) << ada.everything();
 
-    // The user there ends the session while Ada is typing a password. Meanwhile, the screen has become
+    // The remote user ends the session while Ada is typing a password. In the meantime, the screen has become
     // smaller.
     platform::XScreens screens;
     platform::XDisplayModes modes;
@@ -445,17 +446,19 @@ TEST_F(DayTest, WhatIsTypedNeverReachesAnotherComputer) {
     EXPECT_FALSE(ada.see("ended-session-connect", 0s)) << "the office would refuse it";
     const auto button = ada.see("ended-session-dismiss");
     ASSERT_TRUE(button) << ada.everything();
-    EXPECT_LT(button->x + button->width, 1024) << "the window is on the screen";
+    EXPECT_LT(button->x + button->width, 1024) << "the window must fit on the smaller screen";
 
     ada.wait(2s);
     ASSERT_TRUE(ada.click("rail-sessions")) << ada.everything();
     ASSERT_TRUE(ada.reads("session-link-strip", "Studio")) << ada.everything();
-    ASSERT_TRUE(ada.reads("session-link-strip", "Connected", 30s)) << "it reconnects only now";
+    ASSERT_TRUE(ada.reads("session-link-strip", "Connected", 30s))
+        << "a hidden session reconnects only when it is shown";
     ada.wait(1s);
     ada.type("Back!");
-    EXPECT_EQ(studio_->window().typed(19), "Hello, studio!Back!") << "and nothing in between";
+    EXPECT_EQ(studio_->window().typed(19), "Hello, studio!Back!")
+        << "the password must not have reached the studio";
 
-    // Without a relay, the other computer isn't blamed
+    // Without a relay, the app doesn't blame the other computer.
     relay_.reset();
     ASSERT_TRUE(press_in_toolbar("toolbar-disconnect")) << ada.everything();
     ASSERT_TRUE(ada.click(office_->card)) << ada.everything();
@@ -465,10 +468,10 @@ TEST_F(DayTest, WhatIsTypedNeverReachesAnotherComputer) {
     take_picture("32-no-relay");
 }
 
-TEST_P(FirstDayTest, APersonLetsTheirOwnComputerBeControlled) {
+TEST_P(FirstDayTest, AllowsControlOfTheirOwnComputer) {
     ASSERT_NO_FATAL_FAILURE(sign_in());
     Person& ada = *person_;
-    // The account service fails, and says so on the home page.
+    // The account service fails, and the home page shows it.
     account_->answer_instead("POST /api/me/hosts*", testing::HttpServer::Answer{.status = 503});
     ASSERT_TRUE(ada.click("home-allow-remote-control")) << ada.everything();
     ASSERT_TRUE(ada.reads("home-notice", say("Could not add this computer", "無法新增本機"), 30s))
@@ -484,7 +487,7 @@ TEST_P(FirstDayTest, APersonLetsTheirOwnComputerBeControlled) {
     EXPECT_TRUE(ada.see("home-access-id")) << ada.everything();
     take_picture("21-access-id");
     const auto key = transport::DeviceIdentity::load_or_generate(home_ / ".quillomar/host.key").value();
-    EXPECT_TRUE(testing::comes_true("the other computers see it online",
+    EXPECT_TRUE(testing::comes_true("this computer is listed as online",
                                     [&] { return account_->lists_as_online(key.device_id); }));
 
     ASSERT_TRUE(ada.click("home-password-update")) << ada.everything();

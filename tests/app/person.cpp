@@ -14,7 +14,7 @@
 namespace quillomar::e2e {
 namespace {
 
-constexpr Duration kBlink = 50ms;  // between two looks, and between two movements
+constexpr Duration kBlink = 50ms;  // pause between two checks, and between two movements
 constexpr char kBetweenTexts = '\x1E';
 
 void pause() { std::this_thread::sleep_for(kBlink); }
@@ -75,7 +75,7 @@ bool Person::reads(const std::string& name, std::string_view text, Duration pati
 bool Person::click(const std::string& name, Duration patience) {
     const auto first = see(name, patience);
     if (!first) return false;
-    pause();  // it may still be on its way to its place
+    pause();  // the control may still be moving
     const Seen seen = look(name).value_or(*first);
     click_at(seen.x + seen.width / 2, seen.y + seen.height / 2);
     return true;

@@ -9,28 +9,29 @@
 
 namespace quillomar::e2e {
 
-/// What a person sees of a control.
+/// A control that is visible on the screen.
 struct Seen {
     int x = 0, y = 0, width = 0, height = 0;
     std::string text;
 };
 
-/// Somebody at the app: finds controls by their names, as their eyes would, and uses mouse and keyboard.
+/// Simulates a user of the app: finds visible controls by their names, and operates them with mouse and
+/// keyboard.
 class Person {
  public:
-    /// Starts the app, quillomar-watched, on the display that DISPLAY names.
+    /// Starts the app, quillomar-watched, on the display in DISPLAY.
     explicit Person(const std::string& app);
     ~Person();
 
-    /// Where it is; waits until it can be seen.
+    /// Waits until the control is visible, and returns its position.
     std::optional<Seen> see(const std::string& name, Duration patience = 10s);
-    /// The names of all that can be seen, for whoever looks for something in vain.
+    /// Returns the names of all visible controls, for failure messages.
     std::string everything();
-    /// All that the app has said so far, each text once.
+    /// Returns all texts that the app has shown so far, without duplicates.
     std::vector<std::string> texts();
-    /// Whether the control shows this text within the time.
+    /// Returns true if the control shows this text within the time.
     bool reads(const std::string& name, std::string_view text, Duration patience = 10s);
-    /// False when it doesn't come into sight.
+    /// Returns false if the control doesn't become visible.
     bool click(const std::string& name, Duration patience = 10s);
     bool double_click(const std::string& name);
     void click_at(int x, int y, unsigned button = 1);
@@ -38,15 +39,15 @@ class Person {
     void turn_wheel(int x, int y, int clicks);
 
     void type(std::string_view text);
-    /// "Return", or keys that are held together: "Control+v".
+    /// Presses a key such as "Return", or several keys together, such as "Control+v".
     void press(const std::string& keys);
-    /// In place of what the field holds.
+    /// Replaces the field's content.
     bool fill(const std::string& name, std::string_view text);
 
     static void wait(Duration time);
-    /// An app that starts together with the window manager may never get its window.
+    /// Waits until the window manager is ready. An app that starts earlier may never get its window.
     static void wait_for_window_manager();
-    /// With QUILLOMAR_PICTURES=FOLDER: what is on the screen.
+    /// Saves a screenshot in the folder QUILLOMAR_PICTURES, if it is set.
     void take_picture(const std::string& name) const;
 
     Program& app() { return app_; }

@@ -12,7 +12,8 @@ namespace {
 
 bool is_chinese(char32_t sign) { return sign >= 0x3400 && sign <= 0x9FFF; }
 
-/// Big5 is made for the traditional script, and lacks what only the simplified one has.
+/// Returns true for characters in Big5, which is made for traditional Chinese and lacks simplified
+/// characters.
 bool is_traditional(std::string_view sign) {
     static const iconv_t big5 = ::iconv_open("BIG5", "UTF-8");
     std::string input(sign);

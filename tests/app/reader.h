@@ -5,12 +5,12 @@
 
 namespace quillomar::e2e {
 
-/// Somebody who reads one language alone.
+/// The only language that a user can read.
 enum class Reader { English, TraditionalChinese };
 
-/// Those of the texts that hold something they can't read: in English a Chinese sign; in traditional Chinese
-/// one that only the simplified script has, or an English phrase. Names, such as "Ada Lovelace", are for
-/// all.
+/// Returns the texts that contain something the reader can't read. That is a Chinese character for an English
+/// reader, and a simplified character or an English phrase for a reader of traditional Chinese. Everyone can
+/// read names such as "Ada Lovelace".
 std::vector<std::string> unreadable(const std::vector<std::string>& texts, Reader reader);
 
 }  // namespace quillomar::e2e

@@ -7,7 +7,7 @@ namespace {
 
 using ::testing::ElementsAre;
 
-TEST(ReaderTest, ReadsOneLanguageAndNames) {
+TEST(ReaderTest, FindsTextsInOtherLanguages) {
     const std::vector<std::string> texts{"Refresh",    "Sign in now",  "刷新",
                                          "重新整理",   "POP-HK · 3",   "檔案 a.txt",
                                          "无法开启 1", "Ada Lovelace", "b70dee7c fe63fe75"};

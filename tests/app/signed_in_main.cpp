@@ -9,9 +9,9 @@
 #include "app/shell/key_store.h"
 #include "totp.h"
 
-/// quillomar-signed-in EMAIL PASSWORD TOTP_SECRET: does without a window what a person does on their first
-/// day. The app is signed in then, and may control the account's computers. Prints the key by which their
-/// hosts know it.
+/// quillomar-signed-in EMAIL PASSWORD TOTP_SECRET: prepares the app's data without a window, like a user on
+/// the first day. Afterwards, the app is signed in, and may control the account's computers. Prints this
+/// device's controller key.
 using namespace quillomar;
 using namespace quillomar::app;
 using quillomar::app::testing::result;
@@ -29,19 +29,19 @@ int main(int count, char** arguments) {
     result(sign_in.sign_in_with_totp(arguments[1], arguments[2]));
     result(sign_in.finish_totp_sign_in(code()));
     if (!app.account.session()) {
-        fmt::print(stderr, "not signed in: {}\n", sign_in.message().now().toStdString());
+        fmt::print(stderr, "Sign-in failed: {}\n", sign_in.message().now().toStdString());
         return 1;
     }
     result(app.trust_center.open());
     result(app.trust_center.generate_from_page());
-    // The key is moved to where it is kept, and whoever signs in that moment is refused
+    // The key is moved to its current storage first, because signing during the move would fail.
     result(app.registration.run_trust_startup_once());
     result(app.trust_center.request_grant_from_page());
     app.trust_center.approve_from_page(GrantDecision::Approve, code());
     const auto& trust = app.trust_center.state();
     const bool approved = wait_until([&] { return trust.approval_status.has_value(); });
     if (!approved)
-        fmt::print(stderr, "not authorised: {}\n", trust.action_error ? trust.action_error->code : "");
+        fmt::print(stderr, "Authorization failed: {}\n", trust.action_error ? trust.action_error->code : "");
     if (trust.controller_key) fmt::print("{}\n", trust.controller_key->controller_raw_pubkey_hex);
     app.end();
     QCoreApplication::exec();

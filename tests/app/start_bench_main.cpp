@@ -8,14 +8,14 @@
 #include "base/words.h"
 #include "platform/testing/virtual_display.h"
 
-// The macros of X spoil names of all others.
+// After all other headers, because the macros of X would break them.
 #include "person.h"
 
 #include <X11/Xutil.h>
 #include <X11/extensions/XTest.h>
 
-/// quillomar-start-bench [TIMES]: how long after its process has begun the app can be seen, and how long
-/// until it does what it is told. Somebody clicks on "Sign in" until the sign-in page is there.
+/// quillomar-start-bench [TIMES]: measures how long the app takes from the start of its process until it is
+/// visible, and until it reacts. Clicks on "Sign in" until the sign-in page is there.
 namespace quillomar::e2e {
 namespace {
 
@@ -34,7 +34,7 @@ class Screen {
     ~Screen() { XCloseDisplay(display_); }
 
     unsigned long colour(Point at) { return *colours(at, 1, 1).begin(); }
-    /// Something is drawn in the middle, not only an empty window.
+    /// Returns true if something is drawn in the middle, not only an empty window.
     bool shows_something() {
         constexpr int kWidth = 8, kHeight = 400;
         const Point middle{DisplayWidth(display_, 0) / 2, DisplayHeight(display_, 0) / 2};
@@ -62,7 +62,7 @@ class Screen {
     ::Display* const display_;
 };
 
-/// Where "Sign in" is, and by what the page behind it is known.
+/// The position of "Sign in", and a pixel by which the page behind it can be recognized.
 struct Way {
     Point sign_in;
     Point mark;
@@ -73,10 +73,11 @@ Way find_way(Screen& screen) {
     Person guide(WATCHED_PROGRAM);
     const auto sign_in = guide.see("account-pill");
     const auto card = guide.click("account-pill") ? guide.see("console-card") : std::nullopt;
-    if (!sign_in || !card) throw std::runtime_error("no way to the sign-in page: " + guide.everything());
+    if (!sign_in || !card)
+        throw std::runtime_error("the sign-in page doesn't open; visible controls: " + guide.everything());
     Way way{.sign_in = {sign_in->x + sign_in->width / 2, sign_in->y + sign_in->height / 2},
             .mark = {card->x + 12, card->y + card->height / 2}};
-    guide.wait(1s);  // it is being painted
+    guide.wait(1s);  // until the page is painted
     way.colour = screen.colour(way.mark);
     return way;
 }
@@ -85,7 +86,8 @@ template <typename Happened>
 void wait_for(const Happened& happened, const Program& app) {
     const Instant end = base::monotonic_now() + kPatience;
     while (!happened()) {
-        if (base::monotonic_now() > end) throw std::runtime_error("nothing happens\n" + app.transcript());
+        if (base::monotonic_now() > end)
+            throw std::runtime_error("timeout; output of the program:\n" + app.transcript());
         std::this_thread::sleep_for(500us);
     }
 }
@@ -114,7 +116,7 @@ Times measure(Screen& screen, const Way& way) {
 
 void tell(const char* what, std::vector<double> times) {
     std::ranges::sort(times);
-    fmt::print("{:13} after {:.0f} ms (median), {:.0f} ms at worst\n", what, times[times.size() / 2],
+    fmt::print("{:14} {:.0f} ms (median), {:.0f} ms (maximum)\n", what, times[times.size() / 2],
                times.back());
 }
 
@@ -124,7 +126,8 @@ int run(int count, char** arguments) {
     const testing::TemporaryFolder home;
     testing::ScopedEnvironment environment;
     environment.set("HOME", home.path());
-    environment.set("DBUS_SESSION_BUS_ADDRESS", "disabled:");  // else the search for one would count
+    // Otherwise, the search for a message bus would be measured, too.
+    environment.set("DBUS_SESSION_BUS_ADDRESS", "disabled:");
     const testing::VirtualDisplay display("1600x1000x24");
     const Program window_manager({"openbox"});
     Person::wait_for_window_manager();
@@ -137,8 +140,8 @@ int run(int count, char** arguments) {
         seen.push_back(one.seen);
         used.push_back(one.used);
     }
-    tell("first picture", seen);
-    tell("first answer", used);
+    tell("window visible", seen);
+    tell("first reaction", used);
     return 0;
 }
 

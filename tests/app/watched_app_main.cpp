@@ -11,10 +11,10 @@
 #include "app/ui/window/main_window.h"
 #include "app/ui/window/run_app.h"
 
-/// The app, and somebody who looks at it: for each name on standard input it says on standard output where
-/// the control of that name can be seen, "X Y WIDTH HEIGHT TEXT" on the screen, or "" when it can't. Names
-/// may hold "*", and behind a "|" a text that the control has to show. "?" asks for the names of all that can
-/// be seen, "!" for all texts that could be read so far.
+/// The app with an interface for tests. For each control's name on standard input, it prints the control's
+/// visible area on the screen and its text, "X Y WIDTH HEIGHT TEXT", or nothing if it isn't visible. Names
+/// may contain "*", and may be followed by "|" and a text that the control must contain. "?" prints the names
+/// of all visible controls, and "!" all texts that have been shown so far.
 namespace quillomar::app {
 namespace {
 
@@ -56,7 +56,7 @@ QString look_for(const MainWindow& window, const QString& name) {
     return {};
 }
 
-/// Remembers each text that the app has drawn.
+/// Collects all texts that the app has drawn.
 class Texts : public QObject {
  public:
     explicit Texts(QObject* parent) : QObject(parent) { qApp->installEventFilter(this); }

@@ -33,7 +33,7 @@ class AccountCalls : public ::testing::Test {
     const std::string saved = folder / "support/account-session.json";
 };
 
-TEST_F(AccountCalls, APersonSignsInAndStaysSignedIn) {
+TEST_F(AccountCalls, UserSignsInAndStaysSignedIn) {
     AccountService service;
     const std::string id = service.add_person(kEmail, kPassword);
     EXPECT_EQ(ask<call::account_start_totp_login>(service.url(), kEmail, "wrong", true).error->code,
@@ -52,7 +52,7 @@ TEST_F(AccountCalls, APersonSignsInAndStaysSignedIn) {
     const AccountSession session =
         ask<call::account_totp_verify>(service.url(), next->access_token, code(), kNone).session.value();
 
-    // Saved; renewed behind the UI's back; and there again.
+    // The session is saved, its tokens are renewed without the user interface, and the new tokens are loaded.
     EXPECT_FALSE(ask<call::account_save_session>(session, saved).error);
     service.expire_access_tokens();
     EXPECT_FALSE(ask<call::account_list_devices>(session).error);
@@ -60,11 +60,12 @@ TEST_F(AccountCalls, APersonSignsInAndStaysSignedIn) {
     EXPECT_FALSE(restored.error);
     EXPECT_NE(restored.session->access_token, session.access_token);
     const auto renewed = ask<call::account_refresh>(session).session;
-    EXPECT_NE(renewed->access_token, restored.session->access_token) << "which may be old as well";
+    EXPECT_NE(renewed->access_token, restored.session->access_token)
+        << "the saved token may have expired, too";
     EXPECT_EQ(ask<call::account_load_session>(saved).session, renewed);
     EXPECT_FALSE(ask<call::account_change_password>(session, kPassword, "battery staple").error);
 
-    // Another client has to wait for its turn.
+    // Another process can't use the saved login at the same time.
     e2e::Program other({BRIDGE_PROGRAM, "account_load_session", R"({"path":")" + saved + "\"}"});
     EXPECT_TRUE(other.line_with("another_instance_running"));
 
@@ -76,7 +77,7 @@ TEST_F(AccountCalls, APersonSignsInAndStaysSignedIn) {
     EXPECT_EQ(ask<call::account_load_session>(saved), bridge::AccountSessionResult());
 }
 
-TEST_F(AccountCalls, AComputerAndItsKeysBecomePartOfTheAccount) {
+TEST_F(AccountCalls, ComputerAndItsKeysAreAddedToTheAccount) {
     AccountService service;
     const std::string secret = service.add_person_with_totp(kEmail, kPassword);
     const AccountSession session =
@@ -120,7 +121,7 @@ TEST_F(AccountCalls, AComputerAndItsKeysBecomePartOfTheAccount) {
     EXPECT_EQ(ask<call::trust_local_status>().status->enrollment->status, "APPROVED");
 }
 
-TEST_F(AccountCalls, AnswersThatAreWrongCutOrHostileAreErrors) {
+TEST_F(AccountCalls, InvalidTruncatedOrHostileRepliesAreErrors) {
     struct Case {
         HttpServer::Answer answer;
         std::string code;
@@ -155,7 +156,7 @@ TEST_F(AccountCalls, AnswersThatAreWrongCutOrHostileAreErrors) {
     EXPECT_EQ(ask<call::account_check_for_update>(session).status, "unknown");
 }
 
-TEST_F(AccountCalls, ASlowServiceHoldsUpNobodyElse) {
+TEST_F(AccountCalls, SlowServiceDoesntBlockOtherCalls) {
     AccountService service;
     service.release("4.2.1", "4.0.0");
     std::optional<HttpServer> slow([](const auto&) { return HttpServer::Answer{.never = true}; });

@@ -4,8 +4,9 @@
 
 #include "json_calls.h"
 
-/// Calls the client library from the command line: quillomar-bridge CALL [JSON], or without arguments the
-/// calls on standard input, one a line, in one process. Prints each answer as a line of JSON.
+/// Calls the client library from the command line: quillomar-bridge CALL [JSON]. Without arguments, reads
+/// calls from standard input, one per line, and makes them in one process. Prints each answer as a line of
+/// JSON.
 int main(int count, char** words) {
     using quillomar::testing::JsonCalls;
     JsonCalls calls;

@@ -15,20 +15,21 @@ const ClientLibrary& library = ClientLibrary::loaded();
 
 Bytes operator""_bytes(const char* text, std::size_t length) { return to_bytes(bytes_of({text, length})); }
 
-TEST(Calls, ValuesCrossInTheirOwnForm) {
-    // connect(text) > text
+TEST(Calls, ValuesKeepTheirTypes) {
+    // connect(text) returns a text.
     EXPECT_EQ(library.ask(25, CallMode::Free, "\x03\0\0\0 a "_bytes),
               "\x21\0\0\0stub-session-12638187200555641996"_bytes);
-    // pop_selector_config_dto_default() > five 32-bit numbers with a real one among them, and so on
+    // pop_selector_config_dto_default() returns five 32-bit numbers, one of them a floating-point number, and
+    // more.
     const Bytes config = library.ask(40, CallMode::Free, {}).value();
     EXPECT_EQ(Bytes(config.begin(), config.begin() + 24),
               "\x03\0\0\0\x20\x03\0\0\x90\x5f\x01\0\0\0\0\0\0\0\xd0\x3f\x1e\0\0\0"_bytes);
     EXPECT_EQ(config.size(), 9 * 4 + 2 * 8 + 1u);
-    // session_crypto(i64) > ?text
+    // session_crypto(i64) returns an optional text.
     EXPECT_EQ(library.ask(47, CallMode::Free, Bytes(8, 1)), Bytes{0});
 }
 
-TEST(Calls, WhatCannotBeReadFailsAlone) {
+TEST(Calls, MalformedArgumentsFailOnlyTheirCall) {
     const auto failure = [](std::int32_t function, CallMode mode, const Bytes& arguments) {
         return library.ask(function, mode, arguments).error();
     };
@@ -39,7 +40,7 @@ TEST(Calls, WhatCannotBeReadFailsAlone) {
     EXPECT_THAT(failure(64, CallMode::Free, Bytes{2}), HasSubstr("set_audio_muted: "));
     Bytes options(8 + 4 + 8 + 4 + 4);
     EXPECT_TRUE(library.ask(44, CallMode::Ordered, options));
-    options[8] = 4;  // a fifth quality
+    options[8] = 4;  // an unknown quality
     EXPECT_THAT(failure(44, CallMode::Ordered, options), HasSubstr("session_apply_video_options: "));
     for (const std::int32_t none : {0, 84, -1, 22}) {
         EXPECT_THAT(failure(none, CallMode::Free, {}), HasSubstr("no such call")) << none;
@@ -48,8 +49,8 @@ TEST(Calls, WhatCannotBeReadFailsAlone) {
     EXPECT_EQ(library.ask<bridge::call::connect>("  ").error(), "host address is required");
 }
 
-/// The host would end the session.
-TEST(Calls, EventsThatNoHostCanReadStayHere) {
+/// Otherwise, the host would end the session.
+TEST(Calls, EventsThatHostsCantReadAreNotSent) {
     const auto refusal = [](const bridge::InputEvent& event) {
         return library.ask<bridge::call::session_send_input_event>(0, event)->error->code;
     };
@@ -57,7 +58,7 @@ TEST(Calls, EventsThatNoHostCanReadStayHere) {
     EXPECT_EQ(refusal({.kind = InputEventKind::Keyboard, .modifiers = 64}), "invalid_input_event");
     EXPECT_EQ(refusal({.kind = InputEventKind::Keyboard, .code_point = 'a'}), "invalid_input_event");
     EXPECT_EQ(refusal({.kind = InputEventKind::Mouse, .buttons = 0x101}), "invalid_session")
-        << "a mouse may have more buttons than a host knows";
+        << "buttons that hosts don't know are no error";
 }
 
 void end_in_the_middle_of_calls() {
@@ -67,7 +68,7 @@ void end_in_the_middle_of_calls() {
     std::exit(0);
 }
 
-TEST(Calls, TheAppMayEndWhileTheyAreUnderWay) {
+TEST(Calls, AppCanExitDuringCalls) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     TemporaryFolder folder;
     ScopedEnvironment environment;
@@ -75,7 +76,7 @@ TEST(Calls, TheAppMayEndWhileTheyAreUnderWay) {
     EXPECT_EXIT(end_in_the_middle_of_calls(), ::testing::ExitedWithCode(0), "");
 }
 
-TEST(Calls, ConnectsThatHangHoldUpNothing) {
+TEST(Calls, HangingConnectsDontBlockOtherCalls) {
     TemporaryFolder folder;
     ScopedEnvironment environment;
     environment.set("HOME", folder.path());
@@ -95,7 +96,7 @@ TEST(Calls, ConnectsThatHangHoldUpNothing) {
         connects.push_back(library.begin(bridge::call::connect_v2::kNumber, arguments));
     const Instant start = base::monotonic_now();
     for (int i = 0; i < 50; ++i) EXPECT_TRUE(library.ask<bridge::call::trust_local_status>());
-    EXPECT_LT(base::monotonic_now() - start, 4s) << "as long as a connect";
+    EXPECT_LT(base::monotonic_now() - start, 4s) << "must not wait for the connects";
     for (const std::int64_t port : connects) {
         const Bytes answer = library.finish(port).value();
         base::ByteReader reader(answer);

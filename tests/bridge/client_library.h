@@ -9,13 +9,14 @@ namespace quillomar::testing {
 
 namespace bridge = client::bridge;
 
-/// The client library `quillomar_client_ui`, loaded and called as the app does it.
+/// The client library `quillomar_client_ui`, loaded and called like in the app.
 class ClientLibrary {
  public:
-    /// With the app shell's key store. Ends the process when there is no such library, or it isn't ours.
+    /// Loads the library with the app's key store. Ends the process if the library is missing or was built
+    /// for a different set of calls.
     static ClientLibrary& loaded();
 
-    /// What the call answers, or the text with which it fails.
+    /// Returns the call's answer, or its error message.
     template <typename Call, typename... Given>
     std::expected<typename Call::Answer, std::string> ask(Given&&... given) const {
         Bytes packed;
@@ -33,7 +34,7 @@ class ClientLibrary {
     std::expected<Bytes, std::string> ask(std::int32_t function, bridge::CallMode mode,
                                           ByteView arguments) const;
 
-    /// Makes a call, whose answer is then waited for.
+    /// Starts a call. Pass the result to finish() to wait for the answer.
     std::int64_t begin(std::int32_t function, ByteView arguments) const;
     std::expected<Bytes, std::string> finish(std::int64_t port) const;
 

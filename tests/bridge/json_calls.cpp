@@ -9,7 +9,7 @@ namespace {
 using base::JsonValue;
 using Made = std::expected<std::string, std::string>;
 
-/// The names in `Answer(Type first, Type second)`.
+/// Returns the argument names in `Answer(Type first, Type second)`.
 std::vector<std::string> argument_names(std::string_view signature) {
     std::vector<std::string> names;
     std::string name;
@@ -32,7 +32,7 @@ JsonValue* member(JsonValue& value, std::string_view key) {
     return found == object->end() ? nullptr : &found->value;
 }
 
-/// Replaces in `value` what is given.
+/// Replaces the members of `value` that `given` contains.
 void overlay(JsonValue& value, const JsonValue& given) {
     const auto* const object = std::get_if<JsonValue::Object>(&given.content);
     if (!object || !std::holds_alternative<JsonValue::Object>(value.content)) {

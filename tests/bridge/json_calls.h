@@ -8,11 +8,12 @@
 
 namespace quillomar::testing {
 
-/// Makes calls of the client library whose arguments and answers are written in JSON.
+/// Calls the client library with arguments in JSON, and returns answers in JSON.
 class JsonCalls {
  public:
-    /// `CALL {"argument": value}` or `NAME = CALL {...}`. What isn't given is left out or zero. A later call
-    /// may take "$NAME.field.field" from the answer that was given that name.
+    /// Makes the call in a line such as `CALL {"argument": value}` or `NAME = CALL {...}`. Missing arguments
+    /// are omitted or zero. Later calls can use "$NAME.field.field" for a part of the answer that was stored
+    /// as NAME.
     std::expected<std::string, std::string> make(std::string_view line);
 
  private:

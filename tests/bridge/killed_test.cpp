@@ -13,7 +13,7 @@ namespace {
 using e2e::Program;
 using ::testing::HasSubstr;
 
-/// The client library in a process that may be killed at any moment.
+/// Runs the client library in a process that is killed at random moments.
 class KilledLibrary : public ::testing::Test {
  protected:
     KilledLibrary() { environment_.set("HOME", folder_.path()); }
@@ -24,7 +24,7 @@ class KilledLibrary : public ::testing::Test {
     ScopedEnvironment environment_;
 };
 
-TEST_F(KilledLibrary, LosesNoLoginNoKeyAndNoTrust) {
+TEST_F(KilledLibrary, LosesNeitherLoginNorKeysNorTrust) {
     const auto save = [&](const std::string& token) {
         return R"(account_save_session {"session":{"base_url":"http://127.0.0.1:1","access_token":")" +
                token + R"("},"path":")" + path() + "\"}";
@@ -72,7 +72,7 @@ TEST_F(KilledLibrary, LosesNoLoginNoKeyAndNoTrust) {
         const std::size_t at = status.find(R"("snapshot_epoch":)");
         if (accepted == 0 && at == std::string::npos) continue;
         ASSERT_NE(at, std::string::npos) << status;
-        EXPECT_GE(std::stoi(status.substr(at + 17)), accepted) << "what was accepted stays";
+        EXPECT_GE(std::stoi(status.substr(at + 17)), accepted) << "accepted data must not be lost";
     }
 }
 

@@ -13,7 +13,7 @@ namespace {
 
 using ::testing::HasSubstr;
 
-TEST(RelayCalls, FindTheNearestRelayAndAHostThatItKnows) {
+TEST(RelayCalls, FindTheNearestRelayAndItsHost) {
     const OwnNetwork network({"192.88.99.1", "192.88.99.2", "192.88.99.3", "192.88.99.100"});
     testing::TemporaryFolder home;
     testing::ScopedEnvironment environment;
@@ -22,7 +22,7 @@ TEST(RelayCalls, FindTheNearestRelayAndAHostThatItKnows) {
     const auto ask = [&](const std::string& call) {
         library.tell(call);
         auto line = library.next_line(30s);
-        while (line && line->starts_with("    [")) line = library.next_line();  // from the log
+        while (line && line->starts_with("    [")) line = library.next_line();  // skips log lines
         return line.value_or("no answer");
     };
     EXPECT_EQ(ask("quillomar_get_active_pop"), R"("探测中…")");
@@ -41,7 +41,7 @@ TEST(RelayCalls, FindTheNearestRelayAndAHostThatItKnows) {
     EXPECT_THAT(ask("quillomar_get_pop_probe_status"),
                 HasSubstr(R"("state":"Ready","display_text":"POP-HK","failed":false,"probe_finished":true)"));
 
-    // Connecting asks the same relay, which knows no such host.
+    // Connecting sends a request to the same relay, which doesn't know this host.
     EXPECT_THAT(ask("key = trust_controller_key_session"), "0");
     ask(R"(me = client_identity_load_or_create {"path":")" + (home / "device.key").string() + "\"}");
     std::string host_id(32, 'a');

@@ -14,7 +14,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-/// The client library as the parts of the app ask it. Each answer is there at once.
+/// Calls the client library like the app's logic, but blocks until each answer has arrived.
 class BlockingLibrary : public app::Library {
  protected:
     void make(std::int32_t function, bool sync, crypto::SecretBuffer arguments, TakeAnswer take) override {
@@ -27,7 +27,7 @@ class BlockingLibrary : public app::Library {
     }
 };
 
-/// What lies below a folder: files with what they hold, folders with a word for it.
+/// Returns everything below a folder: the content of files, and a fixed text for folders.
 std::map<std::string, std::string> tree(const fs::path& folder) {
     std::map<std::string, std::string> all;
     for (const auto& each : fs::recursive_directory_iterator(folder)) {
@@ -37,7 +37,7 @@ std::map<std::string, std::string> tree(const fs::path& folder) {
     return all;
 }
 
-TEST_F(SessionCalls, BringAFolderWithAllThatIsInIt) {
+TEST_F(SessionCalls, FetchAFolderWithItsContents) {
     fs::path deepest = shared_ / "docs";
     for (int depth = 0; depth < 10; ++depth) deepest /= "层 " + std::to_string(depth);
     fs::create_directories(deepest / "empty");
@@ -66,7 +66,7 @@ TEST_F(SessionCalls, BringAFolderWithAllThatIsInIt) {
     const auto& transfers = queue.transfers();
     EXPECT_EQ(transfers.size(), 61U);
 
-    // The link is lost in the middle.
+    // The connection is lost during the transfer.
     EXPECT_FALSE(ask<call::session_disconnect>(session.session()).error);
     session.set_session(connect(1).session->id);
     EXPECT_TRUE(app::testing::wait_until([&] {

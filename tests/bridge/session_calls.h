@@ -9,7 +9,7 @@ namespace bridge = client::bridge;
 namespace call = bridge::call;
 using testing::ClientLibrary;
 
-/// Sessions with a host that shares its desktop, all of it through the client library's calls.
+/// Starts sessions with a host that shares its desktop, using only calls of the client library.
 class SessionCalls : public HostTest {
  protected:
     template <typename Call, typename... Arguments>
@@ -17,7 +17,7 @@ class SessionCalls : public HostTest {
         return ClientLibrary::loaded().ask<Call>(std::forward<Arguments>(arguments)...).value();
     }
 
-    /// A connection with the key of this number; the host trusts 1 and 2.
+    /// Connects with the key of this number. The host trusts keys 1 and 2.
     bridge::ConnectResult connect(std::uint8_t number,
                                   const std::optional<std::string>& password = {}) const {
         const crypto::Secret32 secret(std::span<const std::uint8_t, 32>(Bytes(32, number)));
@@ -34,13 +34,13 @@ class SessionCalls : public HostTest {
         return ask<call::connect_v2>(params, ask<call::trust_controller_key_session>());
     }
 
-    /// Of the controller's view.
+    /// Size of the controller's view.
     std::optional<std::int32_t> view_width, view_height;
 
-    /// Polls like the app's window until this is told.
+    /// Polls like the app's window until `told` returns true for an answer.
     template <typename Told>
     static ::testing::AssertionResult poll_until(std::int64_t session, Told&& told) {
-        return testing::comes_true("news of the session",
+        return testing::comes_true("an update of the session",
                                    [&] { return told(ask<call::session_receive_video_frame>(session)); });
     }
 };

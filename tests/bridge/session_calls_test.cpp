@@ -9,7 +9,7 @@
 namespace quillomar::e2e {
 namespace {
 
-TEST_F(SessionCalls, ShowTheScreenAndReachIt) {
+TEST_F(SessionCalls, ShowTheScreenAndSendInput) {
     const auto connected = connect(1);
     ASSERT_TRUE(connected.session) << connected.error->message;
     const std::int64_t id = connected.session->id;
@@ -82,20 +82,20 @@ TEST_F(SessionCalls, ShowTheScreenAndReachIt) {
     EXPECT_EQ(ask<call::quillomar_get_session_crypto>(), std::nullopt);
 }
 
-TEST_F(SessionCalls, TheFirstPictureHasTheSizeOfItsView) {
+TEST_F(SessionCalls, FirstFrameHasTheSizeOfItsView) {
     view_width = 400;
     const std::int64_t id = connect(1).session.value().id;
     EXPECT_TRUE(poll_until(id, [](const auto& news) { return news.frame && news.frame->width == 400; }));
     const bridge::VideoOptions wish{
         .quality_preset = bridge::QualityPresetDto::Low, .custom_ratio = 1, .max_long_edge = 400};
     EXPECT_FALSE(ask<call::session_apply_video_options>(id, wish).error);
-    EXPECT_TRUE(host->line_with("applied preset=Low")) << "the stream goes on as it is";
+    EXPECT_TRUE(host->line_with("applied preset=Low")) << "the stream continues unchanged";
     EXPECT_FALSE(ask<call::session_disconnect>(id).error);
     const std::string said = host->transcript();
-    EXPECT_EQ(said.find("keyframe queued"), said.rfind("keyframe queued")) << "there was a second one";
+    EXPECT_EQ(said.find("keyframe queued"), said.rfind("keyframe queued")) << "there was a second keyframe";
 }
 
-TEST_F(SessionCalls, ThePicturesFitIntoAViewOfAnotherShape) {
+TEST_F(SessionCalls, FramesFitIntoAViewOfAnotherShape) {
     view_width = 640;
     view_height = 360;
     const std::int64_t id = connect(1).session.value().id;
@@ -104,7 +104,7 @@ TEST_F(SessionCalls, ThePicturesFitIntoAViewOfAnotherShape) {
     }));
 }
 
-TEST_F(SessionCalls, EndASessionAfterWhatWasTypedLast) {
+TEST_F(SessionCalls, EndASessionAfterSendingAllInput) {
     const std::int64_t id = connect(1).session.value().id;
     const std::string text(200, 'a');
     bridge::InputEvent event{.kind = bridge::InputEventKind::Keyboard,

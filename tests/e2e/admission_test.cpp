@@ -20,7 +20,7 @@ class AdmissionTest : public HostTest {
         return controller.greeting;
     }
 
-    /// Whether any key or mouse button of the host's desktop is held down.
+    /// Returns true if any key or mouse button is held down on the host's desktop.
     bool anything_held() {
         char keys[32];
         XQueryKeymap(window->display(), keys);
@@ -34,19 +34,19 @@ class AdmissionTest : public HostTest {
     }
 };
 
-TEST_F(AdmissionTest, TrustedKeysGetIn) {
+TEST_F(AdmissionTest, TrustedKeysAreAdmitted) {
     EXPECT_EQ(greeting(key(1)), "ok");
     EXPECT_THAT(greeting(key(3)), HasSubstr("authorization denied"));
     EXPECT_TRUE(host->line_with("ClientAuth signature not trusted"));
 }
 
-TEST_F(AdmissionTest, TheAccessPasswordOpens) {
+TEST_F(AdmissionTest, AccessPasswordIsAccepted) {
     ask_host({"auth-config", "set-mode", "permanent_password"}, "correct horse");
     EXPECT_THAT(greeting("--password=wrong horse"), HasSubstr("authorization password denied"));
     EXPECT_EQ(greeting("--password=correct horse"), "ok");
 }
 
-TEST_F(AdmissionTest, AOneTimeCodeOpensOnce) {
+TEST_F(AdmissionTest, OneTimeCodeWorksOnce) {
     ask_host({"auth-config", "set-mode", "one_time"});
     const auto issued = nlohmann::json::parse(ask_host({"auth-config", "issue-otc"}));
     const std::string code = "--code=" + issued.at("code").get<std::string>();
@@ -54,7 +54,7 @@ TEST_F(AdmissionTest, AOneTimeCodeOpensOnce) {
     EXPECT_THAT(greeting(code), HasSubstr("authorization password denied"));
 }
 
-TEST_F(AdmissionTest, ASessionLeavesNothingBehind) {
+TEST_F(AdmissionTest, SessionLeaksNoThreadsOrDescriptors) {
     const auto in_use = [&](const char* what) {
         const auto folder = fmt::format("/proc/{}/{}", host->id(), what);
         return std::distance(std::filesystem::directory_iterator(folder), {});
@@ -67,7 +67,7 @@ TEST_F(AdmissionTest, ASessionLeavesNothingBehind) {
         ASSERT_EQ(greeting(key(1)), "ok");
         ASSERT_TRUE(host->line_with("session ended"));
     }
-    EXPECT_TRUE(testing::comes_true("the ends of all threads", [&] { return held() <= after_first; }));
+    EXPECT_TRUE(testing::comes_true("the end of all threads", [&] { return held() <= after_first; }));
 }
 
 TEST_F(AdmissionTest, OnlyOneControllerAtATime) {
@@ -78,7 +78,7 @@ TEST_F(AdmissionTest, OnlyOneControllerAtATime) {
     EXPECT_EQ(window->typed(1), "a");
 }
 
-TEST_F(AdmissionTest, AControllerComesBackIntoItsSession) {
+TEST_F(AdmissionTest, ControllerReconnectsToItsSession) {
     RemoteControl first(host_id, address, key(1));
     ASSERT_EQ(first.greeting, "ok");
     first.does("down a");
@@ -92,7 +92,7 @@ TEST_F(AdmissionTest, AControllerComesBackIntoItsSession) {
     EXPECT_THAT(window->typed(2), EndsWith("b"));
 }
 
-TEST_F(AdmissionTest, AControllerThatIsGoneMakesRoomForTheNext) {
+TEST_F(AdmissionTest, NextControllerCanReplaceACrashedOne) {
     RemoteControl first(host_id, address, key(1));
     ASSERT_EQ(first.greeting, "ok");
     first.does("button 1");

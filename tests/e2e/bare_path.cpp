@@ -35,7 +35,7 @@ base::UdpSocket open_socket() {
     return socket;
 }
 
-/// `send` sends kAtOnce blocks, `receive` says how many have come.
+/// `send` sends kAtOnce blocks, and `receive` returns how many have arrived.
 template <typename Send, typename Receive>
 double megabytes_per_second(Send send, Receive receive) {
     const auto sender = base::Thread::start("sender", [&](const std::stop_token& stop) {

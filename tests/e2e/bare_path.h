@@ -2,11 +2,11 @@
 
 namespace quillomar::e2e {
 
-/// How many megabytes of blocks a second get through this machine's network from one thread to another, when
-/// nothing is read or written, asked for or acknowledged.
+/// The throughput between two threads over this machine's network, in megabytes per second. Only the
+/// datagrams of a file transfer are sent, without files, requests or acknowledgements.
 struct BarePath {
-    double plain;      ///< only datagrams of that size
-    double encrypted;  ///< as a session sends and receives them
+    double plain;      ///< datagrams without encryption
+    double encrypted;  ///< encrypted and decrypted like in a session
 };
 BarePath measure_bare_path();
 

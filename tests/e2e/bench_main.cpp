@@ -22,17 +22,17 @@
 #include "sound_lag.h"
 #include "viewer.h"
 
-/// Measures a live session at 1920x1080, and beside it the bare codec on the same pictures. Asked for
-/// "scenes", that and nothing else; for "roads", what is left of the session on slow and bad ones. A part of
-/// a scene's or a road's name picks it. Asked for "clicks", the way to a session, beside the builds in the
-/// folders that follow.
+/// Measures a session at 1920x1080, and the codec alone with the same content. "scenes" measures only that,
+/// and "roads" sessions over slow and bad networks. An additional text selects the scenes or networks with
+/// this text in their names. "clicks" measures how long connecting takes, with this build and with those in
+/// the folders that follow.
 namespace quillomar::e2e {
 namespace {
 
 using testing::Activity;
 
 constexpr std::uint32_t kWidth = 1920, kHeight = 1080;
-constexpr Duration kWarmUp = 3s;  // until the picture is sharp and the host knows how good the link is
+constexpr Duration kWarmUp = 3s;  // until the video is sharp and the host has estimated the bandwidth
 constexpr Duration kMeasured = 8s;
 constexpr float kQualityOnGoodLinks = 1.5F;
 
@@ -48,9 +48,9 @@ constexpr Scene kScenes[] = {{"still", Activity::Still},
                              {"scrolling-fast", Activity::FastScrolling},
                              {"video", Activity::Video},
                              {"video-60", Activity::Video, 60}};
-constexpr Scene kPages{"pages", Activity::Pages};  // for the roads
+constexpr Scene kPages{"pages", Activity::Pages};  // used by "roads"
 
-/// What "roads" measures, in this order. Each measurement gets a new host.
+/// The measurements of "roads", in this order. Each one starts a new host.
 constexpr struct {
     codec::Size display;
     RoadMeasurement* print;
@@ -63,8 +63,8 @@ constexpr struct {
 
 double milliseconds(Duration duration) { return std::chrono::duration<double, std::milli>(duration).count(); }
 
-/// What the codec's library alone takes for each picture, in milliseconds of processor time. The pictures
-/// come at the scene's own rate, as in a session: after each pause the processor's caches are cold.
+/// Processor time that the codec library alone needs per video frame, in milliseconds. Frames are encoded at
+/// the scene's frame rate, like in a session, because the processor's caches are cold after each pause.
 struct BareCodec {
     double encoding = 0;
     double decoding = 0;
@@ -100,7 +100,7 @@ BareCodec measure_codec(VideoCodec codec, const Scene& played) {
             milliseconds(after.decoding - before.decoding) / std::max(pictures, 1)};
 }
 
-/// What the session has done up to now.
+/// Totals of the session so far.
 struct Totals {
     Duration host{}, controller{};
     std::uint64_t pictures = 0;
@@ -109,8 +109,8 @@ struct Totals {
 struct Measurement {
     Spread change_to_picture;
     double pictures_per_second;
-    double host_ms, controller_ms;            ///< of processor time, a picture
-    double host_percent, controller_percent;  ///< of one processor
+    double host_ms, controller_ms;            ///< processor time per video frame
+    double host_percent, controller_percent;  ///< percentage of one processor
 };
 
 Measurement measure_session(client::Session& session, pid_t host, const char* name) {
@@ -140,7 +140,8 @@ Measurement measure_session(client::Session& session, pid_t host, const char* na
             controller_ms / pictures, 100 * host_ms / all_ms,  100 * controller_ms / all_ms};
 }
 
-/// From moving the pointer here to seeing it in its new place, while nothing else moves.
+/// Measures the time from moving the pointer on the controller until its new position arrives, while nothing
+/// else moves.
 Spread measure_pointer(client::Session& session) {
     const Program player({"/proc/self/exe", "still"});
     base::Guarded<std::optional<protocol::CursorPosition>> seen;
@@ -173,14 +174,14 @@ std::unique_ptr<client::Session> connect(const std::string& host_id, const std::
     return session;
 }
 
-/// One row for each scene.
+/// Prints one row per scene.
 void print_codec(client::Session& session, pid_t host, VideoCodec codec, const std::vector<Scene>& scenes) {
     constexpr const char* kRow = "{:14}{:>10}{:>8}{:>12}   {:>10}{:>10}{:>8}   {:>10}{:>10}{:>8}\n";
     const auto figure = [](double value) { return fmt::format("{:.1f}", value); };
-    fmt::print(kRow, debug_enum_name(codec), "change to", "", "pictures", "host", "a", "bare", "controller",
-               "a", "bare");
-    fmt::print(kRow, "", "picture", "95 %", "a second", "processor", "picture", "encoder", "processor",
-               "picture", "decoder");
+    fmt::print(kRow, debug_enum_name(codec), "change to", "", "frames", "host", "per", "encoder",
+               "controller", "per", "decoder");
+    fmt::print(kRow, "", "frame", "95 %", "per second", "processor", "frame", "alone", "processor", "frame",
+               "alone");
     for (const Scene& scene : scenes) {
         const Measurement live = measure_session(session, host, scene.name);
         const BareCodec bare = measure_codec(codec, scene);
@@ -195,7 +196,7 @@ void print_codec(client::Session& session, pid_t host, VideoCodec codec, const s
     fmt::print("\n");
 }
 
-/// Those whose name, after the codec's, has this in it.
+/// Measures the scenes whose name contains `only`. Names start with the codec's name.
 void print_scenes(client::Session& session, pid_t host, std::string_view only) {
     fmt::print("Processor time in percent of one processor, all others in milliseconds.\n\n");
     for (const VideoCodec codec : {VideoCodec::Vp9, VideoCodec::H264, VideoCodec::H265}) {
@@ -213,7 +214,7 @@ void print_scenes(client::Session& session, pid_t host, std::string_view only) {
     }
 }
 
-/// From starting a controller's program to its first picture.
+/// Measures the time from starting a controller program until its first video frame.
 Spread measure_first_picture(const std::string& host_id, const std::string& address,
                              const crypto::Secret32& key) {
     constexpr int kControllers = 20;
@@ -230,7 +231,8 @@ Spread measure_first_picture(const std::string& host_id, const std::string& addr
     return spread_of(delays);
 }
 
-/// How fast a large file comes, beside what the network alone can do, and what typing takes meanwhile.
+/// Measures how fast a large file is downloaded, compared to what the network alone can do, and how it
+/// affects typing.
 void measure_file(client::Session& session, pid_t host, const std::filesystem::path& shared) {
     constexpr std::uint64_t kBytes = std::uint64_t{1} << 30;
     base::store_file(shared / "large", Bytes(kBytes)).value();
@@ -241,10 +243,10 @@ void measure_file(client::Session& session, pid_t host, const std::filesystem::p
     const double seconds = milliseconds(base::monotonic_now() - start) / 1e3;
     auto beside = std::async(std::launch::async, [&] { return fetch(session, "large", shared / "beside"); });
     const Measurement typing = measure_session(session, host, "typing");
-    if (!alone || !beside.get()) return fmt::print("The file didn't come.\n");
+    if (!alone || !beside.get()) return fmt::print("The file transfer failed.\n");
     fmt::print(
-        "A file of 1 GiB comes at {:.0f} MB/s; its packets alone would at {:.0f}, unencrypted at {:.0f}.\n"
-        "Typing meanwhile: {:.1f} ms, 95 %: {:.1f} ms.\n\n",
+        "File transfer: {:.0f} MB/s. Loopback limit: {:.0f} MB/s encrypted, {:.0f} MB/s unencrypted.\n"
+        "Typing delay during the transfer: {:.1f} ms, 95 %: {:.1f} ms.\n\n",
         static_cast<double>(kBytes) / 1e6 / seconds, path.encrypted, path.plain,
         typing.change_to_picture.median, typing.change_to_picture.percentile_95);
 }
@@ -289,7 +291,7 @@ void run(std::span<char*> arguments) {
     const std::string host_id = word_after("host_id=", line), address = word_after("listening=", line);
     if (part == "scenes") return print_scenes(*connect(host_id, address, key), host.id(), only);
     const Spread first = measure_first_picture(host_id, address, key);
-    fmt::print("The first picture is there {:.1f} ms after a controller's start, 95 %: {:.1f} ms.\n\n",
+    fmt::print("Time from starting a controller to its first video frame: {:.1f} ms, 95 %: {:.1f} ms.\n\n",
                first.median, first.percentile_95);
     if (part == "first") return;
     std::optional<testing::TestWindow> window(std::in_place, kWidth, kHeight);
@@ -300,14 +302,13 @@ void run(std::span<char*> arguments) {
     const auto session = connect(host_id, address, key);
 
     const Spread lag = spread_of(sound_lags(*session, *flash, at_host, at_controller));
-    fmt::print("Sound is heard {:.1f} ms later than its picture is seen, 95 %: {:.1f} ms.\n\n", lag.median,
+    fmt::print("Audio lags behind the video by {:.1f} ms, 95 %: {:.1f} ms.\n\n", lag.median,
                lag.percentile_95);
     flash.reset();
     window.reset();
 
     const Spread pointer = measure_pointer(*session);
-    fmt::print("The pointer follows the controller's hand within {:.1f} ms, 95 %: {:.1f} ms.\n\n",
-               pointer.median, pointer.percentile_95);
+    fmt::print("Pointer delay: {:.1f} ms, 95 %: {:.1f} ms.\n\n", pointer.median, pointer.percentile_95);
     measure_file(*session, host.id(), shared);
     std::filesystem::remove_all(shared);
     print_scenes(*session, host.id(), "");

@@ -25,10 +25,10 @@ namespace quillomar::e2e {
 namespace {
 
 constexpr int kClicks = 15;
-constexpr Duration kPause = 300ms;  // in which the host ends its last session
+constexpr Duration kPause = 300ms;  // the host ends its last session in this time
 constexpr const char* kOwner = "owner@example.com";
 
-/// The programs of one build, each in a place of its own: relays, a host, and a person far away.
+/// Runs the programs of one build in separate networks: relays, a host, and a distant controller.
 class Deployment {
  public:
     explicit Deployment(const std::filesystem::path& build) : build_(build) {
@@ -50,7 +50,7 @@ class Deployment {
         while (click() == 0 && base::monotonic_now() < deadline) std::this_thread::sleep_for(500ms);
     }
 
-    /// Milliseconds until the desktop is there; 0 when it doesn't come.
+    /// Returns the time until the desktop is shown in milliseconds, or 0 if that fails.
     double click() const {
         const Network::Visit visit(home_);
         testing::ScopedEnvironment environment;
@@ -82,7 +82,8 @@ class Deployment {
  private:
     static constexpr std::uint8_t kController = 1;
 
-    /// A build of one's own has its relays on loopback addresses, which here belong to another computer.
+    /// A build without a deployment has its relays on loopback addresses. Here, these belong to another
+    /// computer.
     static void open_way_to_relays(const Network& network) {
         const Network::Visit visit(network);
         std::ofstream("/proc/sys/net/ipv4/conf/all/route_localnet") << 1;
@@ -116,7 +117,8 @@ class Deployment {
         for (const auto& [name, value] : account_->add_host(kOwner, host_key_.public_key))
             environment.set(name, value);
         environment.unset("QUILLOMAR_HOST_TRUST_BINDING_MODE");
-        environment.set("QUILLOMAR_TRUST_SYNC_INTERVAL_MS", "1000");  // it hears of the controller soon
+        // Makes the host receive the controller's key soon.
+        environment.set("QUILLOMAR_TRUST_SYNC_INTERVAL_MS", "1000");
         account_->trust(kOwner, {testing::KeyHolder(kController).key});
         host_.emplace(
             std::vector<std::string>{build_ / "quillomar-host", "run", "192.88.99.100:21230", "--real"});
@@ -142,11 +144,11 @@ struct Situation {
 };
 const Situation kSituations[] = {
     {"same machine", {}},
-    {"20 ms there and back", {.one_way = 10ms}},
-    {"100 ms there and back", {.one_way = 50ms}},
-    {"and 2 % loss", {.one_way = 50ms, .loss = 0.02}},
-    {"and one relay silent", {.one_way = 50ms}, &Deployment::silence_a_relay},
-    {"and no direct way", {.one_way = 50ms}, &Deployment::block_the_direct_way},
+    {"20 ms round trip", {.one_way = 10ms}},
+    {"100 ms round trip", {.one_way = 50ms}},
+    {"100 ms, 2 % loss", {.one_way = 50ms, .loss = 0.02}},
+    {"100 ms, one relay down", {.one_way = 50ms}, &Deployment::silence_a_relay},
+    {"100 ms, no direct path", {.one_way = 50ms}, &Deployment::block_the_direct_way},
     {"1.2 Mbit/s, 20 ms", {.one_way = 10ms, .kbps = 1200}},
 };
 
@@ -166,7 +168,7 @@ void print_clicks(const std::vector<std::filesystem::path>& builds) {
         names.push_back(fmt::format("build {}", builds.size() == 1 ? "" : std::to_string(names.size() + 1)));
         fmt::print("{}: {}\n", names.back(), build.string());
     }
-    print_row("ms to the first picture", names);
+    print_row("ms to the first frame", names);
     for (const Situation& situation : kSituations) {
         std::vector<std::vector<double>> waits(builds.size());
         for (const auto& deployment : deployments) {

@@ -5,8 +5,9 @@
 
 namespace quillomar::e2e {
 
-/// From the click on a computer to its desktop, when relays know where it is: on roads of several lengths,
-/// and where something is in the way. Each build folder's programs are measured, by turns.
+/// Measures the time from a click on a computer to its desktop. The relays know the computer's address.
+/// Includes network paths with different delays, and with obstacles. Alternates between the programs in the
+/// build folders.
 void print_clicks(const std::vector<std::filesystem::path>& builds);
 
 }  // namespace quillomar::e2e

@@ -11,7 +11,7 @@ std::string mixed_scripts(std::size_t length, std::string_view seed) {
     return text;
 }
 
-TEST_F(HostTest, WhatIsCopiedHereCanBePastedThere) {
+TEST_F(HostTest, CopiedTextCanBePastedOnTheOtherSide) {
     const auto clipboard = platform::open_clipboard().value();
     clipboard->set_text("copied before the session");
     RemoteControl controller(host_id, address, key(1));
@@ -30,7 +30,7 @@ TEST_F(HostTest, WhatIsCopiedHereCanBePastedThere) {
 
         const std::string from_host = mixed_scripts(200'000, std::string("host's ") + round);
         clipboard->set_text(from_host);
-        EXPECT_TRUE(pasted() == from_host) << "neither what was there before nor an echo";
+        EXPECT_TRUE(pasted() == from_host) << "must be neither the previous text nor an echo";
     }
     clipboard->set_text(std::string(262'145, 'x'));
     EXPECT_EQ(pasted(), "failed: the text is too large");

@@ -12,7 +12,7 @@
 #include "codec/avcodec_library.h"
 #include "program.h"
 
-// The linker sends the program's calls to the libraries here first (--wrap).
+// The linker redirects the program's calls of these library functions to this file (--wrap).
 namespace quillomar::e2e {
 namespace {
 
@@ -30,7 +30,7 @@ class Stopwatch {
     const Duration start_ = processor_time(::getpid());
 };
 
-/// Stands in for a function of libavcodec.
+/// Replaces a function of libavcodec.
 template <std::atomic<Duration>& total, typename Frame>
 struct Timed {
     using Function = int (*)(AVCodecContext*, Frame*);
@@ -76,7 +76,7 @@ int __wrap_x264_encoder_encode(x264_t* encoder, x264_nal_t** units, int* count, 
     const Stopwatch stopwatch(encoding);
     return __real_x264_encoder_encode(encoder, units, count, input, output);
 }
-/// libavcodec is loaded when it is needed, and asked for its functions by their names.
+/// libavcodec is loaded at runtime, and its functions are looked up by name.
 void* __wrap_dlsym(void* library, const char* name) {
     void* const found = __real_dlsym(library, name);
     const std::string_view wanted = name;

@@ -4,7 +4,7 @@
 
 namespace quillomar::e2e {
 
-/// What the codec libraries alone have taken of the processors' time in this process, on all threads.
+/// Processor time that the codec libraries have used in this process, on all threads.
 struct CodecTime {
     Duration encoding{};
     Duration decoding{};

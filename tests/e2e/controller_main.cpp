@@ -21,8 +21,8 @@
 #include "transport/connect_error.h"
 #include "viewer.h"
 
-/// A controller without a window. Does what the lines on its input say, answers each with "ok" or
-/// "failed: ...", and ends with the session's figures as one line of JSON.
+/// A controller without a window. Executes commands from standard input, one per line, and answers each with
+/// "ok" or "failed: ...". At the end, prints the session's statistics as a line of JSON.
 namespace quillomar::e2e {
 namespace {
 
@@ -33,20 +33,20 @@ using protocol::PointerAction;
 
 constexpr std::string_view kUsage =
     "usage: quillomar-controller HOST_ID [ADDRESS] [--key=HEX|--password=TEXT|--code=TEXT]\n"
-    "without the host's address, a relay knows where it is\n"
-    "and on standard input, a line each:\n"
+    "If ADDRESS is missing, a relay looks up the host.\n"
+    "Commands on standard input, one per line:\n"
     "  text TEXT        types the text\n"
     "  press|down|up K  a key: a letter, a digit, Enter, Tab, Shift ..., or its HID usage\n"
-    "  move X Y         moves the pointer to this place on the picture\n"
-    "  button MASK      holds these mouse buttons: 1 the left one, 2 the right one, 0 none\n"
+    "  move X Y         moves the pointer to this position in the video frame\n"
+    "  button MASK      holds these mouse buttons: 1 for left, 2 for right, 0 for none\n"
     "  wheel DX DY      turns the wheel, in pixels\n"
-    "  copy TEXT        puts the text on the host's clipboard\n"
-    "  paste FILE       writes the newest text of the host's clipboard\n"
-    "  fetch PATH DIR   fetches a file or a folder that the host shares\n"
-    "  wait SECONDS\n"
-    "  display W H      gives the host's display another mode, for this session\n"
-    "  codec NAME       takes vp9, vp8, h264 or h265 from now on\n"
-    "  save FILE        writes the newest picture, with the pointer, as PNG\n";
+    "  copy TEXT        copies the text to the host's clipboard\n"
+    "  paste FILE       writes the newest text of the host's clipboard to a file\n"
+    "  fetch PATH DIR   downloads a file or folder that the host shares\n"
+    "  wait SECONDS     waits\n"
+    "  display W H      changes the resolution of the host's display for this session\n"
+    "  codec NAME       switches to vp9, vp8, h264 or h265\n"
+    "  save FILE        writes the newest video frame with the pointer as PNG\n";
 
 const std::map<std::string, std::uint32_t, std::less<>> kKeys = {
     {"Enter", 0x28}, {"Escape", 0x29},  {"Backspace", 0x2A}, {"Tab", 0x2B},
@@ -58,14 +58,14 @@ const std::map<std::string, VideoCodec, std::less<>> kCodecs = {{"vp9", VideoCod
                                                                 {"h264", VideoCodec::H264},
                                                                 {"h265", VideoCodec::H265}};
 
-/// For what the host is sure to do: far more than it takes on a busy machine.
+/// Timeout for actions that always succeed: much more than they take on a busy machine.
 constexpr Duration kPatience = 25s;
 
 struct Failure {
     std::string text;
 };
 
-/// What the person at the controller sees.
+/// Returns the video frame with the pointer, as a user would see it.
 Picture picture_with_pointer(const client::VideoFrame& frame) {
     Picture picture{frame.picture.width, frame.picture.height, *frame.picture.bgra};
     const auto& shape = frame.context.cursor_shape;
@@ -81,7 +81,7 @@ double number(std::string_view text) {
     double value = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
     if (error != std::errc() || end != text.data() + text.size())
-        throw Failure{"no number: " + std::string(text)};
+        throw Failure{"not a number: " + std::string(text)};
     return value;
 }
 
@@ -109,7 +109,7 @@ class Controller {
         const std::string_view rest = line.substr(std::min(space + 1, line.size()));
         const auto words = base::split_whitespace(rest);
         const auto word = [&](std::size_t index) {
-            if (index >= words.size()) throw Failure{"incomplete: " + std::string(line)};
+            if (index >= words.size()) throw Failure{"missing argument: " + std::string(line)};
             return words[index];
         };
         if (command == "text") return type(rest);
@@ -164,7 +164,7 @@ class Controller {
     void move(double x, double y) {
         const auto frame = viewer_.seen().newest;
         const auto& display = frame ? frame->context.display : std::nullopt;
-        if (!display) throw Failure{"nothing to aim at"};
+        if (!display) throw Failure{"the host has sent no display position"};
         const auto& [left, top, width, height] = display->rect;
         x_ = static_cast<std::uint32_t>(fixed(left + x * width / frame->picture.width));
         y_ = static_cast<std::uint32_t>(fixed(top + y * height / frame->picture.height));
@@ -188,7 +188,7 @@ class Controller {
         std::optional<std::string> text;
         while (!(text = session_.take_clipboard_text())) {
             if (session_.take_clipboard_too_large()) throw Failure{"the text is too large"};
-            if (base::monotonic_now() >= deadline) throw Failure{"no text"};
+            if (base::monotonic_now() >= deadline) throw Failure{"no text received"};
             std::this_thread::sleep_for(5ms);
         }
         if (!base::store_file(file, bytes_of(*text))) throw Failure{"can't write " + file};
@@ -204,7 +204,7 @@ class Controller {
         };
         for (const Instant end = base::monotonic_now() + kPatience; !shown(viewer_.seen().newest);) {
             if (!viewer_.wait_for_picture(end, viewer_.seen().pictures))
-                throw Failure{"the host goes on as before"};
+                throw Failure{"the host didn't change the resolution"};
         }
     }
     void take_codec(std::string_view name) const {
@@ -216,12 +216,12 @@ class Controller {
         const auto current = [&] { return session_.video_runtime_stats().counts.codec; };
         for (const Instant end = base::monotonic_now() + kPatience; current() != wanted->second;) {
             if (!viewer_.wait_for_picture(end, viewer_.seen().pictures))
-                throw Failure{"the host goes on as before"};
+                throw Failure{"the host didn't switch the codec"};
         }
     }
     void save(const std::string& file) const {
         const auto frame = viewer_.seen().newest;
-        if (!frame) throw Failure{"no picture"};
+        if (!frame) throw Failure{"no video frame received"};
         if (!write_png(file, picture_with_pointer(*frame))) throw Failure{"can't write " + file};
     }
 
@@ -290,7 +290,7 @@ int run(const std::vector<std::string>& arguments) {
         return 2;
     }
     request.host_id = arguments[0];
-    request.timeout = request.direct_address ? kPatience : 3s;  // there may be other ways
+    request.timeout = request.direct_address ? kPatience : 3s;  // other network paths may be available
 
     const Instant start = base::monotonic_now();
     auto connected = client::connect_blocking_with_controller_custody(request);
@@ -307,7 +307,7 @@ int run(const std::vector<std::string>& arguments) {
     }
     std::optional<Viewer> viewer(session);
     if (!viewer->wait_for_picture(base::monotonic_now() + kPatience)) {
-        fmt::print("failed: no picture: {}\n", viewer->seen().lost.value_or("none has come"));
+        fmt::print("failed: no video frame: {}\n", viewer->seen().lost.value_or("timed out"));
         return 1;
     }
     fmt::print("ok\n");

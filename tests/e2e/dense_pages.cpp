@@ -137,7 +137,7 @@ double worst_blur(const Picture& page, const Bytes& shown) {
     }
     return worst;
 }
-constexpr double kReadable = 0.5;  // every letter can be told from the others
+constexpr double kReadable = 0.5;  // all letters can be distinguished
 
 /// What a user sees of one page.
 struct Seen {
@@ -195,7 +195,7 @@ void print_dense_pages(const BenchHost& host, std::string_view only) {
     fmt::print(
         "\nA page full of small text: seconds until it is readable, and the worst error after 5, 10 and "
         "20 s (above 10 is visible)\n");
-    fmt::print(kRow, "", "first", "page turn", "", "", "", "leafing", "", "", "");
+    fmt::print(kRow, "", "first", "page turn", "", "", "", "scrolling", "", "", "");
     const auto [width, height] = host.display;
     for (const VideoCodec codec : kCodecs) {
         for (const std::uint32_t kbps : kSpeeds_kbps) {

@@ -13,7 +13,7 @@ class DisplayTest : public HostTest {
     static ::testing::AssertionResult as_before() {
         return testing::comes_true("the display's own mode", [] { return screen_width() == kWidth; });
     }
-    /// The same for what the screen shows now from this column on.
+    /// Like difference_from_screen(), but only compares the part of the screen that starts at this column.
     double difference_from_part(RemoteControl& controller, int left = 0) {
         const auto file = home_ / "picture.png";
         double least = 255;
@@ -22,7 +22,8 @@ class DisplayTest : public HostTest {
             Picture picture;
             EXPECT_EQ(controller.does("save " + file.string()), "ok");
             EXPECT_TRUE(read_png(file, picture));
-            ::Display* const display = XOpenDisplay(nullptr);  // one that has seen no other size
+            // A new connection, which doesn't remember the previous size.
+            ::Display* const display = XOpenDisplay(nullptr);
             const Picture screen = screenshot_with_pointer(display);
             XCloseDisplay(display);
             Picture part{picture.width, screen.height, {}};
@@ -36,7 +37,7 @@ class DisplayTest : public HostTest {
     }
 };
 
-TEST_F(DisplayTest, GetsItsModeBackWhateverEndsTheSession) {
+TEST_F(DisplayTest, ModeIsRestoredHoweverTheSessionEnds) {
     window->fill(50, 40, 100, 90, 0xE08020);
     XSync(window->display(), False);
     {
@@ -61,13 +62,13 @@ TEST_F(DisplayTest, GetsItsModeBackWhateverEndsTheSession) {
     RemoteControl controller(host_id, address, key(1));
     ASSERT_EQ(controller.does("display 320 240"), "ok");
     ::kill(host->id(), SIGTERM);
-    EXPECT_TRUE(as_before()) << "the daemon was told to end";
-    EXPECT_EQ(controller.does("wait 0.2"), "ok");  // far less than it takes to miss a silent host
+    EXPECT_TRUE(as_before()) << "the daemon was stopped";
+    EXPECT_EQ(controller.does("wait 0.2"), "ok");  // less than the timeout for a silent host
     controller.finish();
     EXPECT_NE(controller.transcript().find("RemoteClosed(0)"), std::string::npos) << controller.transcript();
 }
 
-TEST_F(DisplayTest, ClicksLandWhereTheyWereAimedWhereverTheMonitorStands) {
+TEST_F(DisplayTest, ClicksHitTheirTargetForAnyMonitorPosition) {
     constexpr std::uint32_t kHalf = kWidth / 2;
     window->fill(50, 40, 100, 90, 0xE08020);
     window->fill(kHalf + 80, 140, 100, 90, 0x2080E0);
@@ -75,7 +76,7 @@ TEST_F(DisplayTest, ClicksLandWhereTheyWereAimedWhereverTheMonitorStands) {
     RemoteControl controller(host_id, address, key(1));
     ASSERT_EQ(controller.greeting, "ok");
     for (const int left : {static_cast<int>(kHalf), 0}) {
-        if (left == 0) testing::split_display(false);  // somebody puts it on the other side
+        if (left == 0) testing::split_display(false);  // moves the monitor to the other side
         const Instant end = base::monotonic_now() + testing::kPatience;
         do {
             ASSERT_EQ(controller.does("move 60 70"), "ok");

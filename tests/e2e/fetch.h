@@ -7,8 +7,8 @@
 
 namespace quillomar::e2e {
 
-/// Fetches a file of the host's shared folder, or a folder with all that is in it, into a folder here. The
-/// error is a text.
+/// Downloads a file or a folder with its contents from the host's shared folder. Errors are messages for the
+/// log.
 Outcome<std::string> fetch(client::Session& session, const std::string& path,
                            const std::filesystem::path& into);
 

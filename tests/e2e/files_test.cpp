@@ -15,7 +15,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-/// A pull that can be watched and cancelled.
+/// A download whose progress can be observed, and that can be cancelled.
 struct Pull : client::QueuedPull {
     std::atomic<bool> cancelled = false;
     std::atomic<std::uint64_t> start_offset = 0;
@@ -68,7 +68,7 @@ class FilesTest : public HostTest {
     testing::TemporaryFolder here;
 };
 
-TEST_F(FilesTest, AFolderArrivesWithAllThatIsInIt) {
+TEST_F(FilesTest, FolderArrivesWithItsContents) {
     for (std::size_t i = 0; i < 100; ++i)
         write("docs/" + std::to_string(i % 7) + "/file " + std::to_string(i), 37 * i);
     write("docs/Ελλάδα/世界.txt", 3'000'000);
@@ -93,7 +93,7 @@ TEST_F(FilesTest, AFolderArrivesWithAllThatIsInIt) {
     EXPECT_LT(base::monotonic_now() - start, 5s);
 }
 
-TEST_F(FilesTest, AnInterruptedFileContinuesInTheNextSession) {
+TEST_F(FilesTest, InterruptedFileContinuesInTheNextSession) {
     write("large", 50'000'000);
     auto session = connect();
     const auto cancelled = pull(*session, "large", 1);
@@ -116,7 +116,7 @@ TEST_F(FilesTest, AnInterruptedFileContinuesInTheNextSession) {
     EXPECT_EQ(read(here / "large"), read(shared_ / "large"));
 }
 
-TEST_F(FilesTest, AnInterruptedFileContinuesAfterTheControllerWasKilled) {
+TEST_F(FilesTest, InterruptedFileContinuesAfterAControllerCrash) {
     write("large", 50'000'000);
     const fs::path partial = here / "large.part";
     const auto inode = [](const fs::path& file) {

@@ -13,18 +13,18 @@
 
 namespace quillomar::e2e {
 
-/// quillomar-controller, connected once its first picture is there.
+/// Runs quillomar-controller. Blocks until it shows the first video frame or has failed.
 class RemoteControl : public Program {
  public:
     RemoteControl(const std::string& host_id, const std::string& address, const std::string& proof)
         : Program({CONTROLLER_PROGRAM, host_id, address, proof}), greeting(answer()) {}
-    /// A relay knows where the host is.
+    /// Connects through a relay that knows the host's address.
     RemoteControl(const std::string& host_id, const std::string& proof)
         : Program({CONTROLLER_PROGRAM, host_id, proof}), greeting(answer()) {}
 
-    /// "ok", or what went wrong. What the library logs is passed over.
+    /// Returns "ok", or an error message. Skips log lines of the library.
     std::string answer() {
-        while (auto line = next_line(60s)) {  // longer than any command may take
+        while (auto line = next_line(60s)) {  // longer than any command takes
             if (!line->starts_with("    [") && !line->starts_with("[")) return *line;
         }
         return "no answer";
@@ -37,13 +37,14 @@ class RemoteControl : public Program {
     const std::string greeting;
 };
 
-/// Compression leaves this much of worst_difference().
+/// worst_difference() between the screen and a received video frame that is as sharp as compression allows.
 constexpr double kSharp = 6;
 
-/// A person's home and desktop, for one test; nothing runs there yet.
+/// A user's home folder and desktop for one test, without any running programs.
 class DesktopTest : public ::testing::Test {
  protected:
-    /// A controller's key, as quillomar-controller takes it. The host trusts numbers 1 and 2.
+    /// Returns the option that gives quillomar-controller this controller's key. The host trusts numbers 1
+    /// and 2.
     static std::string key(std::uint8_t number) { return "--key=" + base::to_hex(Bytes(32, number)); }
 
     DesktopTest() {
@@ -59,7 +60,7 @@ class DesktopTest : public ::testing::Test {
         return base::to_hex(crypto::default_suite().ed25519_public_from_secret(secret));
     }
 
-    /// Runs quillomar-host with `arguments` and gives what it says.
+    /// Runs quillomar-host with `arguments`, and returns its output.
     static std::string ask_host(std::vector<std::string> arguments, const std::string& input = "") {
         arguments.insert(arguments.begin(), HOST_PROGRAM);
         Program program(arguments);
@@ -71,10 +72,10 @@ class DesktopTest : public ::testing::Test {
     testing::VirtualDisplay display_{"640x480x24"};
     testing::ScopedEnvironment environment_;
     testing::TemporaryFolder home_;
-    testing::TemporaryFolder shared_;  ///< with controller 1
+    testing::TemporaryFolder shared_;  ///< shared with controller 1
 };
 
-/// quillomar-host on a desktop on which one program's window covers everything.
+/// Runs quillomar-host on a desktop that is covered by the window of one program.
 class HostTest : public DesktopTest {
  protected:
     static constexpr std::uint32_t kWidth = 640, kHeight = 480;
@@ -91,7 +92,8 @@ class HostTest : public DesktopTest {
         EXPECT_EQ(host->transcript().find("Sanitizer"), std::string::npos);
     }
 
-    /// Once the controller's picture is as sharp as it gets.
+    /// Returns worst_difference() once the controller's video is as sharp as `good_enough`, or the smallest
+    /// one until the timeout.
     double difference_from_screen(RemoteControl& controller, double good_enough = kSharp) {
         const auto file = home_ / "picture.png";
         double least = 255;

@@ -28,7 +28,7 @@ constexpr struct {
 };
 
 constexpr int kFiles = 24;
-constexpr std::size_t kBytesPerStep = 1700;  // each file is larger than the previous one by this much
+constexpr std::size_t kBytesPerStep = 1700;  // difference in size between a file and the next one
 
 void create_files(const fs::path& folder) {
     fs::remove_all(folder);

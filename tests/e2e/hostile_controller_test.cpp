@@ -6,7 +6,7 @@
 namespace quillomar::e2e {
 namespace {
 
-/// A controller that the host trusts, and that says whatever it likes.
+/// A controller that the host trusts, but that sends arbitrary messages.
 class Intruder {
  public:
     Intruder(const std::string& host_id, const std::string& address)
@@ -14,7 +14,7 @@ class Intruder {
         client::ConnectParams params;
         params.host_id = host_id;
         params.direct_address = base::SocketAddress::parse(address);
-        params.timeout = 20s;  // a busy host first gets through what the last one has said
+        params.timeout = 20s;  // a busy host first handles the messages of the previous session
         std::ranges::fill(params.device_signing_key.mutable_view(), std::uint8_t{1});
         const transport::DeviceKeySigner signer(params.device_signing_key);
         client::Approach approach{params, signer, connection_id_, client::open_socket(params).value()};
@@ -39,7 +39,7 @@ class Intruder {
 
 using HostileController = HostTest;
 
-TEST_F(HostileController, LeavesTheHostInOrderForTheNext) {
+TEST_F(HostileController, DoesntHarmTheHost) {
     testing::HostileMessages messages;
     for (int session = 0; session < 5; ++session) {
         Intruder intruder(host_id, address);
@@ -53,13 +53,13 @@ TEST_F(HostileController, LeavesTheHostInOrderForTheNext) {
         intruder.say(goodbye);
     }
     std::optional<RemoteControl> controller;
-    const Instant end =
-        base::monotonic_now() + testing::kPatience;  // a busy host first gets through what it was told
+    // A busy host first handles the messages of the previous session.
+    const Instant end = base::monotonic_now() + testing::kPatience;
     do {
         controller.emplace(host_id, address, key(1));
     } while (controller->greeting != "ok" && base::monotonic_now() < end);
     ASSERT_EQ(controller->greeting, "ok");
-    window.emplace(kWidth, kHeight);  // one that has heard nothing of it
+    window.emplace(kWidth, kHeight);  // a new window, which hasn't received any of the earlier input
     controller->does("text in order");
     EXPECT_EQ(window->typed(8), "in order");
 }

@@ -17,7 +17,7 @@ namespace {
 
 constexpr std::size_t kLongestPacket = 2048;
 
-/// What the network sends there can be read, and what is written there it gets.
+/// Creates a network interface. What the network sends to it can be read from the result, and vice versa.
 base::FileDescriptor plug_into(const Network& network, const std::string& link) {
     const Network::Visit visit(network);
     base::FileDescriptor end(::open("/dev/net/tun", O_RDWR | O_NONBLOCK | O_CLOEXEC));

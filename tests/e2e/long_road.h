@@ -13,20 +13,21 @@
 
 namespace quillomar::e2e {
 
-/// A cable from one network to another that takes its time. Needs root, and /dev/net/tun.
+/// A link between two networks with a configurable delay, loss and bandwidth. Requires root and /dev/net/tun.
 class LongRoad {
  public:
     struct Manner {
         Duration one_way{};
-        double loss = 0;         ///< of each packet, a chance between 0 and 1
-        std::uint32_t kbps = 0;  ///< that it carries each way, with half a second of queue; 0: anything
+        double loss = 0;  ///< probability that a packet is lost, between 0 and 1
+        /// Bandwidth in each direction, with a queue of half a second; 0 for no limit.
+        std::uint32_t kbps = 0;
     };
 
     LongRoad(const Network& network, const std::string& link, const Network& other,
              const std::string& other_link);
     ~LongRoad();
 
-    /// For what is sent from now on.
+    /// Applies to packets that are sent after this call.
     void behave(const Manner& manner) { manner_.set(manner); }
 
  private:
@@ -35,7 +36,7 @@ class LongRoad {
         Bytes bytes;
     };
     struct Direction {
-        base::FileDescriptor from;  ///< which is the other direction's end, too
+        base::FileDescriptor from;  ///< also the destination of the other direction
         std::deque<Packet> on_the_way = {};
         testing::Bottleneck bottleneck{1, 500ms};
     };

@@ -15,12 +15,12 @@ struct BadNetwork {
 
 class NetworkTest : public HostTest, public ::testing::WithParamInterface<BadNetwork> {};
 
-TEST_P(NetworkTest, TheSessionSurvives) {
+TEST_P(NetworkTest, SessionSurvives) {
     SpoilingProxy proxy(address, GetParam().spoiling);
     RemoteControl controller(host_id, proxy.address(), key(1));
     ASSERT_EQ(controller.greeting, "ok");
 
-    // The screen changes all the time while every letter arrives once and in order.
+    // The screen changes continuously, while each letter arrives once and in order.
     testing::DesktopScene scene(kWidth, kHeight, testing::Activity::Scrolling);
     std::string text;
     for (int i = 0; i < 40; ++i) {
@@ -32,7 +32,7 @@ TEST_P(NetworkTest, TheSessionSurvives) {
         std::this_thread::sleep_for(30ms);
     }
     EXPECT_EQ(window->typed(text.size()), text);
-    constexpr double kLowerQuality = 2 * kSharp;  // which the host chooses for such a network
+    constexpr double kLowerQuality = 2 * kSharp;  // the host chooses a lower quality for such a network
     EXPECT_LE(difference_from_screen(controller, kLowerQuality), kLowerQuality);
 }
 
@@ -48,7 +48,7 @@ INSTANTIATE_TEST_SUITE_P(, NetworkTest,
 
 using ConnectionTest = HostTest;
 
-TEST_F(ConnectionTest, ComesUpEveryTime) {
+TEST_F(ConnectionTest, SucceedsEveryTime) {
     ask_host({"auth-config", "set-mode", "permanent_password"}, "correct horse");
     SpoilingProxy proxy(address, {.loss = 0.1, .duplicates = 0.1, .delay = 100ms, .jitter = 30ms});
     for (int i = 0; i < 10; ++i) {

@@ -4,8 +4,8 @@
 
 namespace quillomar::e2e {
 
-/// A network for the thread that makes it and the programs that it starts, with these addresses and no way
-/// out. Needs root.
+/// An isolated network with these addresses, for the thread that creates it and the programs that the thread
+/// starts. Requires root.
 class OwnNetwork {
  public:
     explicit OwnNetwork(const std::vector<std::string>& addresses) {

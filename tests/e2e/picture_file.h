@@ -7,17 +7,18 @@
 
 namespace quillomar::e2e {
 
-/// Rows from top to bottom: B, G, R and a byte that doesn't count.
+/// Pixels are stored in rows from top to bottom, as B, G, R and an unused byte.
 struct Picture {
     std::uint32_t width = 0;
     std::uint32_t height = 0;
     Bytes bgra;
 };
 
-/// Lays R, G, B (already multiplied by A), A over the picture; what lies outside is cut off.
+/// Draws an image over the picture. Its pixels are R, G, B, A with premultiplied alpha. Parts outside the
+/// picture are cut off.
 void lay_over(Picture& picture, std::int64_t left, std::int64_t top, std::uint32_t width, ByteView rgba);
 
-/// PNG files. False when the file can't be written or read.
+/// These functions return false if the PNG file can't be written or read.
 bool write_png(const std::filesystem::path& file, Picture picture);
 bool read_png(const std::filesystem::path& file, Picture& picture);
 

@@ -14,7 +14,7 @@ namespace {
 struct Pipe {
     Pipe() {
         int ends[2];
-        if (::pipe2(ends, O_CLOEXEC) != 0) throw std::runtime_error("no pipe");
+        if (::pipe2(ends, O_CLOEXEC) != 0) throw std::runtime_error("can't create a pipe");
         read.reset(ends[0]);
         write.reset(ends[1]);
     }
@@ -43,7 +43,7 @@ Program::Program(const std::vector<std::string>& command) {
     arguments.reserve(command.size() + 1);
     for (const std::string& argument : command) arguments.push_back(const_cast<char*>(argument.c_str()));
     arguments.push_back(nullptr);
-    std::signal(SIGPIPE, SIG_IGN);  // tell() notices that nobody listens
+    std::signal(SIGPIPE, SIG_IGN);  // tell() handles the error instead
     Pipe to_program, from_program;
     id_ = ::fork();
     if (id_ == 0) {
@@ -54,7 +54,7 @@ Program::Program(const std::vector<std::string>& command) {
         ::execvp(arguments[0], arguments.data());
         ::_exit(127);
     }
-    if (id_ < 0) throw std::runtime_error("no process");
+    if (id_ < 0) throw std::runtime_error("can't start the program");
     input_ = std::move(to_program.write);
     output_ = std::move(from_program.read);
     listener_ = base::Thread::start("listener", [this] { listen(); }).value();
@@ -69,7 +69,7 @@ Program::~Program() {
 void Program::tell(const std::string& line) const {
     const std::string text = line + "\n";
     if (::write(input_.get(), text.data(), text.size()) != static_cast<ssize_t>(text.size())) {
-        throw std::runtime_error("the program doesn't listen");
+        throw std::runtime_error("can't write to the program's standard input");
     }
 }
 

@@ -13,31 +13,31 @@
 
 namespace quillomar::e2e {
 
-/// What follows `name` in a line, up to the next space.
+/// Returns the text after `name` in a line, up to the next space.
 std::string word_after(std::string_view name, std::string_view line);
 
-/// What a process, with all its threads, has taken of the processors' time.
+/// Returns the processor time that a process has used on all its threads.
 Duration processor_time(pid_t process);
 
-/// Another program that runs beside this one, for as long as the object lives. It is spoken to in lines.
+/// Runs another program during the object's lifetime, and communicates with it in lines.
 class Program {
  public:
-    /// Both its output and its errors count as what it says.
+    /// Standard output and standard error are read together.
     explicit Program(const std::vector<std::string>& command);
     ~Program();
 
     void tell(const std::string& line) const;
-    /// Nothing: none has come in time, or the program has ended.
+    /// Returns std::nullopt if no line arrives in time, or if the program has ended.
     std::optional<std::string> next_line(Duration patience = 30s);
-    /// The next line with this text in it; those before it are passed over.
+    /// Skips lines until one contains this text, and returns it.
     std::optional<std::string> line_with(std::string_view text, Duration patience = 30s);
-    /// Everything that it has said, whoever has read it.
+    /// Returns the program's output so far, including lines that have been read.
     std::string transcript() const;
 
     pid_t id() const { return id_; }
-    /// It gets no chance to say goodbye.
+    /// Kills the program without giving it a chance to clean up.
     void kill();
-    /// It learns that there is nothing more to come, and ends by itself.
+    /// Closes the program's input, and waits until it exits.
     void finish();
 
  private:

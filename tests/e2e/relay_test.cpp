@@ -16,7 +16,7 @@ namespace {
 
 using ::testing::HasSubstr;
 
-/// A host, its account, and the relays that it knows.
+/// A host with its account, and the relays that it uses.
 class RelayTest : public ::testing::Test {
  protected:
     RelayTest() {
@@ -24,7 +24,7 @@ class RelayTest : public ::testing::Test {
         account_.add_person("owner@example.com", "correct horse");
         for (const auto& [name, value] : account_.add_host("owner@example.com", host_.public_key))
             environment_.set(name, value);
-        account_.trust("owner@example.com", {host_.public_key});  // somebody
+        account_.trust("owner@example.com", {host_.public_key});  // any trusted controller
         environment_.set("QUILLOMAR_POP_WIRE_MODE", "legacy");
         environment_.set("QUILLOMAR_POP_RENDEZVOUS_COOKIE_KEY_HEX", std::string(64, '7'));
         environment_.set("QUILLOMAR_ENABLE_TCP_RELAY", "1");
@@ -61,7 +61,7 @@ class RelayTest : public ::testing::Test {
     return testing::comes_true(text, [&] { return program.transcript().contains(text); });
 }
 
-TEST_F(RelayTest, AHostIsKnownToItsRelays) {
+TEST_F(RelayTest, HostRegistersWithItsRelays) {
     const auto singapore = start_relay("SG"), hong_kong = start_relay("HK");
     const auto host = start_host();
     EXPECT_TRUE(says(*singapore, "v5 rendezvous cid="));
@@ -71,7 +71,7 @@ TEST_F(RelayTest, AHostIsKnownToItsRelays) {
         EXPECT_TRUE(says(*host, text)) << host->transcript();
 }
 
-TEST_F(RelayTest, AHostIsPublishedOnItsAccountsWord) {
+TEST_F(RelayTest, HostIsPublishedIfItsAccountVouchesForIt) {
     testing::TrustReaderService reader(testing::KeyHolder(testing::AccountService::kSigner));
     reader.configure(environment_);
     environment_.set("QUILLOMAR_POP_WIRE_MODE", "v4-strict");

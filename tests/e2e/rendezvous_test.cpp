@@ -22,7 +22,7 @@ using ::testing::HasSubstr;
 using Home = SmallInternet::Home;
 using Nat = SmallInternet::Nat;
 
-/// The relay of a region, on a server of its own. It runs from start() on.
+/// The relay of a region, on its own server. Runs after start().
 class Relay {
  public:
     Relay(const SmallInternet& internet, const std::string& region, int number)
@@ -33,7 +33,7 @@ class Relay {
         trust_reader_.emplace(testing::KeyHolder(testing::AccountService::kSigner));
     }
 
-    enum class Road { Tunnel, Datagrams };  ///< to its peers
+    enum class Road { Tunnel, Datagrams };  ///< connection to the other relays
 
     void start(const std::vector<const Relay*>& peers = {}, Road road = Road::Tunnel) {
         const std::string address =
@@ -74,11 +74,11 @@ class Relay {
     std::optional<Program> program_;
 };
 
-/// A host in one home and a controller in another, who know of each other only through relays.
+/// A host and a controller in different homes, which find each other only through relays.
 class RendezvousTest : public ::testing::Test {
  protected:
     void SetUp() override {
-        if (!Network::available()) GTEST_SKIP() << "takes networks of its own, which only root can make";
+        if (!Network::available()) GTEST_SKIP() << "needs root to create network namespaces";
         internet_.emplace();
         singapore_.emplace(*internet_, "SG", 1);
         environment_.set("HOME", home_.path());
@@ -99,7 +99,7 @@ class RendezvousTest : public ::testing::Test {
         account_->trust("owner@example.com", {testing::KeyHolder(1).key, testing::KeyHolder(2).key});
         host_.emplace(std::vector<std::string>{HOST_PROGRAM, "run", "0.0.0.0:21230", "--backend=mock"});
     }
-    /// Where it registers; controllers ask in Singapore.
+    /// The host registers only in Hong Kong, while controllers send their requests to Singapore.
     void start_host_in_hong_kong(const Home& home) {
         environment_.set("QUILLOMAR_HOST_REGISTER_NEAREST_ONLY", "1");
         environment_.set("QUILLOMAR_HOST_POP_PIN", "HK");
@@ -111,17 +111,17 @@ class RendezvousTest : public ::testing::Test {
         const Network::Visit visit(home.computer());
         return std::make_unique<RemoteControl>(host_key_.device_id, "--key=" + base::to_hex(Bytes(32, key)));
     }
-    /// The same as soon as the host knows its account and the relays know the host.
+    /// Like connect_from(), but retries until the host knows its account and the relays know the host.
     std::unique_ptr<RemoteControl> connect_in_time_from(const Home& home) const {
         std::unique_ptr<RemoteControl> controller;
         const auto connects = [&] {
-            if (controller) std::this_thread::sleep_for(250ms);  // or relays would take it for a flood
+            if (controller) std::this_thread::sleep_for(250ms);  // otherwise relays would limit the requests
             return (controller = connect_from(home))->greeting == "ok";
         };
         EXPECT_TRUE(testing::comes_true("a session", connects, 60s)) << controller->greeting;
         return controller;
     }
-    /// The path that the session has taken, once there is a picture; else what went wrong.
+    /// Returns the network path of the session, or the error if connecting has failed.
     static std::string path_of(std::unique_ptr<RemoteControl> controller) {
         if (controller->greeting != "ok") return controller->greeting;
         controller->finish();
@@ -130,7 +130,7 @@ class RendezvousTest : public ::testing::Test {
         const std::size_t at = said.find(name) + name.size();
         return said.substr(at, said.find('"', at) - at);
     }
-    /// Whether the host hears the controller, and its pictures come.
+    /// Returns true if the host receives commands, and video frames arrive.
     static bool runs(RemoteControl& controller) {
         return controller.does("codec vp8") == "ok" && controller.does("codec vp9") == "ok";
     }
@@ -144,7 +144,7 @@ class RendezvousTest : public ::testing::Test {
     std::optional<Program> host_;
 };
 
-TEST_F(RendezvousTest, TwoHomesMeetThroughTheirRoutersAndNeedNoRelayFromThenOn) {
+TEST_F(RendezvousTest, TwoHomesConnectDirectlyThroughTheirRouters) {
     const Home one(*internet_, 1), other(*internet_, 2), third(*internet_, 3);
     singapore_->start();
     start_host(one);
@@ -157,13 +157,13 @@ TEST_F(RendezvousTest, TwoHomesMeetThroughTheirRoutersAndNeedNoRelayFromThenOn) 
 
     host_->kill();
     start_host(third);
-    EXPECT_TRUE(testing::comes_true("the host at its new place", [&] {
+    EXPECT_TRUE(testing::comes_true("the host's new address", [&] {
         return singapore_->transcript().contains("host_endpoint=" + third.public_address());
     }));
-    EXPECT_EQ(path_of(connect_in_time_from(other)), "direct") << "the relay knows where the host has gone";
+    EXPECT_EQ(path_of(connect_in_time_from(other)), "direct") << "the relay knows the host's new address";
 }
 
-TEST_F(RendezvousTest, TheRelayCarriesWhatNoRouterLetsThrough) {
+TEST_F(RendezvousTest, RelayIsUsedIfRoutersBlockTheDirectPath) {
     const Home one(*internet_, 1), other(*internet_, 2, Nat::PortForEach);
     other.block("tcp dport 21230");
     singapore_->start();
@@ -172,11 +172,11 @@ TEST_F(RendezvousTest, TheRelayCarriesWhatNoRouterLetsThrough) {
     EXPECT_TRUE(runs(*controller));
     singapore_->stop();
     singapore_->start();
-    EXPECT_TRUE(runs(*controller)) << "the relay finds out whose session it is";
+    EXPECT_TRUE(runs(*controller)) << "the relay recognizes the session after its restart";
     EXPECT_EQ(path_of(std::move(controller)), "relay");
 }
 
-TEST_F(RendezvousTest, TwoWhoNeedTheRelayLearnWhichOfThemHasTheHost) {
+TEST_F(RendezvousTest, SecondControllerAtTheRelayLearnsThatTheHostIsBusy) {
     const Home one(*internet_, 1), other(*internet_, 2, Nat::PortForEach),
         third(*internet_, 3, Nat::PortForEach);
     for (const Home* home : {&other, &third}) home->block("tcp dport 21230");
@@ -188,7 +188,7 @@ TEST_F(RendezvousTest, TwoWhoNeedTheRelayLearnWhichOfThemHasTheHost) {
     EXPECT_EQ(path_of(std::move(controller)), "relay");
 }
 
-TEST_F(RendezvousTest, WhereDatagramsAreBlockedTheSessionTakesTcp) {
+TEST_F(RendezvousTest, SessionUsesTcpIfUdpIsBlocked) {
     const Home one(*internet_, 1), other(*internet_, 2);
     other.block("iifname lan udp length > 600");
     singapore_->start();
@@ -239,12 +239,13 @@ TEST_F(RendezvousTest, WhoCantComeInHearsWhyThroughTheRelayToo) {
     ASSERT_TRUE(runs(*controller));
     const Instant start = base::monotonic_now();
     EXPECT_THAT(connect_from(third, 2)->greeting, HasSubstr("host busy"));
-    EXPECT_THAT(path_of(std::move(controller)), HasSubstr("relay")) << "by TCP only once it knows the host";
+    EXPECT_THAT(path_of(std::move(controller)), HasSubstr("relay"))
+        << "over TCP only if the relay already knew the host";
     EXPECT_THAT(connect_from(third, 3)->greeting, HasSubstr("authorization denied"));
-    EXPECT_LT(base::monotonic_now() - start, 10s) << "at once, and on one road only";
+    EXPECT_LT(base::monotonic_now() - start, 10s) << "immediately, and without trying other paths";
 }
 
-TEST_F(RendezvousTest, NoStrangerAtTheRelayKeepsACrashedControllerOut) {
+TEST_F(RendezvousTest, UnknownSenderCantBlockReconnectingAfterACrash) {
     const Home one(*internet_, 1), other(*internet_, 2, Nat::PortForEach), third(*internet_, 3);
     other.block("tcp dport 21230");
     singapore_->start();
@@ -262,7 +263,7 @@ TEST_F(RendezvousTest, NoStrangerAtTheRelayKeepsACrashedControllerOut) {
     EXPECT_EQ(path_of(connect_from(other)), "relay");
 }
 
-TEST_F(RendezvousTest, AHostOfAnotherRegionIsReachedThroughBothRelays) {
+TEST_F(RendezvousTest, HostOfAnotherRegionIsReachedThroughBothRelays) {
     const Home one(*internet_, 1), other(*internet_, 2);
     Relay hong_kong(*internet_, "HK", 2);
     singapore_->start({&hong_kong});
@@ -270,23 +271,23 @@ TEST_F(RendezvousTest, AHostOfAnotherRegionIsReachedThroughBothRelays) {
     start_host_in_hong_kong(one);
     auto controller = connect_in_time_from(other);
 
-    const std::string way = "10.9.0.1/24 dev wan";  // to the other relay
+    const std::string way = "10.9.0.1/24 dev wan";  // connection to the other relay
     singapore_->server().ip("address delete " + way);
     EXPECT_EQ(controller->does("wait 4"), "ok");
     singapore_->server().ip("address add " + way);
-    EXPECT_TRUE(runs(*controller)) << "it was away for a moment only";
+    EXPECT_TRUE(runs(*controller)) << "the host was away only briefly";
 
-    hong_kong.stop();  // which cuts the tunnel for good
+    hong_kong.stop();  // closes the tunnel permanently
     EXPECT_FALSE(runs(*controller));
     controller->finish();
-    // The command that comes right then may be the first to notice.
+    // The command at that moment may be the first one to notice it.
     EXPECT_THAT(controller->transcript(),
                 AnyOf(HasSubstr("tcp stream closed"), HasSubstr("outbound arbiter stopped")));
     hong_kong.start({&*singapore_});
     EXPECT_EQ(path_of(connect_in_time_from(other)), "relay_tcp");
 }
 
-TEST_F(RendezvousTest, AHostThatComesFromAnotherRegionIsFoundAgain) {
+TEST_F(RendezvousTest, HostThatMovedFromAnotherRegionIsFound) {
     environment_.set("QUILLOMAR_CONNECT_RV2", "1");
     const Home one(*internet_, 1), other(*internet_, 2);
     Relay hong_kong(*internet_, "HK", 2);
@@ -301,7 +302,7 @@ TEST_F(RendezvousTest, AHostThatComesFromAnotherRegionIsFoundAgain) {
     EXPECT_EQ(path_of(connect_in_time_from(other)), "direct");
 }
 
-TEST_F(RendezvousTest, ABusyHostOfAnotherRegionSaysSoWhereThereIsNoTunnel) {
+TEST_F(RendezvousTest, BusyHostOfAnotherRegionIsReportedWithoutATunnel) {
     const Home one(*internet_, 1), other(*internet_, 2), third(*internet_, 3);
     Relay hong_kong(*internet_, "HK", 2);
     singapore_->start({&hong_kong}, Relay::Road::Datagrams);
@@ -313,7 +314,7 @@ TEST_F(RendezvousTest, ABusyHostOfAnotherRegionSaysSoWhereThereIsNoTunnel) {
     EXPECT_EQ(path_of(std::move(controller)), "relay");
 }
 
-TEST_F(RendezvousTest, ASessionThroughTheRelayGoesOnWhereverItsHostMoves) {
+TEST_F(RendezvousTest, RelayedSessionContinuesWhenItsHostMoves) {
     const Home one(*internet_, 1), other(*internet_, 2, Nat::PortForEach), third(*internet_, 3);
     other.block("tcp dport 21230");
     singapore_->start();
@@ -322,14 +323,14 @@ TEST_F(RendezvousTest, ASessionThroughTheRelayGoesOnWhereverItsHostMoves) {
     third.take_in(one);
     EXPECT_TRUE(runs(*controller) || runs(*controller));
 
-    other.computer().ip("route delete default");  // the controller's network is away for a moment too
+    other.computer().ip("route delete default");  // the controller's own network is interrupted briefly, too
     EXPECT_EQ(controller->does("move 10 10"), "ok");
     other.computer().ip("route add default via 192.168.2.1");
     EXPECT_TRUE(runs(*controller));
     EXPECT_EQ(path_of(std::move(controller)), "relay");
 }
 
-TEST_F(RendezvousTest, AHostThatHasMovedDuringASessionIsFoundAgain) {
+TEST_F(RendezvousTest, HostThatMovedDuringASessionIsFound) {
     const Home one(*internet_, 1), other(*internet_, 2), third(*internet_, 3);
     singapore_->start();
     start_host(one);

@@ -11,7 +11,7 @@
 /// The measurements of "tools/bench roads": sessions over simulated slow and bad networks.
 namespace quillomar::e2e {
 
-/// A running host with a display of its own, which DISPLAY names.
+/// A running host with its own display, to which DISPLAY is set.
 struct BenchHost {
     std::string address;
     codec::Size display;

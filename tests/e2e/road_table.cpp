@@ -15,15 +15,15 @@
 namespace quillomar::e2e {
 namespace {
 
-constexpr double kReadable = 20, kSharp = 4;  // of blur_of_text()
+constexpr double kReadable = 20, kSharp = 4;  // limits for blur_of_text()
 
 struct Road {
     const char* name;
     Spoiling spoiling;
-    std::uint32_t other_kbps = 0;  ///< every ten seconds it changes to this rate, or back
+    std::uint32_t other_kbps = 0;  ///< if set, the bandwidth alternates between both values every ten seconds
     Duration length = 20s;
-    bool sound = false;    ///< plays all the time
-    std::size_t file = 0;  ///< bytes that are fetched while somebody types
+    bool sound = false;    ///< plays audio all the time
+    std::size_t file = 0;  ///< size of a file that is downloaded while text is typed, in bytes
 };
 
 const Road kRoads[] = {
@@ -31,22 +31,22 @@ const Road kRoads[] = {
     {"1.2 Mbit/s, 0.2 s queue", {.kbps = 1200, .queue = 200ms}},
     {"2 Mbit/s, 0.5 s queue", {.kbps = 2000, .queue = 500ms}},
     {"5 Mbit/s, 0.3 s queue", {.kbps = 5000, .queue = 300ms}},
-    {.name = "5 Mbit/s with a file", .spoiling = {.kbps = 5000, .queue = 300ms}, .file = 4'000'000},
+    {.name = "5 Mbit/s, file transfer", .spoiling = {.kbps = 5000, .queue = 300ms}, .file = 4'000'000},
     {"10 Mbit/s, 0.1 s queue", {.kbps = 10'000, .queue = 100ms}},
     {.name = "20 Mbit/s, 150 ms, 2 % loss",
      .spoiling = {.loss = 0.02, .delay = 150ms, .kbps = 20'000, .queue = 200ms},
      .sound = true},
-    {"20 and 2 Mbit/s by turns", {.kbps = 20'000, .queue = 300ms}, 2000, 60s},
-    {"10 Mbit/s with a download", {.kbps = 10'000, .queue = 100ms, .download = true}, 0, 5min},
+    {"alternating 20 and 2 Mbit/s", {.kbps = 20'000, .queue = 300ms}, 2000, 60s},
+    {"10 Mbit/s, other download", {.kbps = 10'000, .queue = 100ms, .download = true}, 0, 5min},
     {"fast", {}},
 };
 
 double milliseconds(Duration duration) { return std::chrono::duration<double, std::milli>(duration).count(); }
 
-/// What was seen of one activity.
+/// Results for one activity.
 struct Seen {
-    std::vector<double> delays;           ///< from a change to its picture
-    std::vector<double> readable, sharp;  ///< from a change to a picture of that quality
+    std::vector<double> delays;           ///< time from each change until its video frame
+    std::vector<double> readable, sharp;  ///< time from each change until a frame of this quality
     double pictures_per_second = 0;
     double longest_gap = 0;
 };
@@ -70,7 +70,7 @@ Seen watch(
             const double blur = activity == std::string_view("pages") ? blur_of_text(frame.picture) : 0;
             watched.change([&](Watched& state) {
                 Seen& seen = state.seen;
-                if (!change || *change < start) return;  // what went before is still under way
+                if (!change || *change < start) return;  // a frame from before the start
                 const double delay = milliseconds(now - *change);
                 if (change != state.change) {
                     if (state.pictures++ > 0) {
@@ -99,14 +99,14 @@ Seen watch(
     return seen;
 }
 
-/// Megabits a second.
+/// Returns megabits per second.
 double fetch_file(client::Session& session, const std::filesystem::path& shared, std::size_t bytes) {
     std::filesystem::remove_all(shared / "fetched");
     std::ofstream(shared / "file").close();
     std::filesystem::resize_file(shared / "file", bytes);
     const Instant start = base::monotonic_now();
     if (const auto fetched = fetch(session, "file", shared / "fetched"); !fetched) {
-        fmt::print("The file didn't come: {}\n", fetched.error());
+        fmt::print("The file transfer failed: {}\n", fetched.error());
         return 0;
     }
     return static_cast<double>(bytes) / 125 / milliseconds(base::monotonic_now() - start);
@@ -122,7 +122,7 @@ std::string worst(const std::vector<double>& values) {
 void print_roads(const BenchHost& host, std::string_view only) {
     constexpr const char* kRow = "{:28}{:>8}{:>9}{:>7}{:>11}{:>7}{:>7}{:>9}{:>7}\n";
     fmt::print(kRow, "", "first", "typing", "", "scrolling", "", "page", "", "");
-    fmt::print(kRow, "milliseconds", "picture", "median", "95 %", "a second", "gap", "there", "readable",
+    fmt::print(kRow, "milliseconds", "frame", "median", "95 %", "per second", "gap", "shown", "readable",
                "sharp");
     Beeper beeper;
     const testing::SoundServer own_speakers;
@@ -132,7 +132,7 @@ void print_roads(const BenchHost& host, std::string_view only) {
         beeper.turn(road.sound);
         SpoilingProxy proxy(host.address, road.spoiling);
         std::optional<Program> desktop(std::in_place, std::vector<std::string>{"/proc/self/exe", "still"});
-        std::this_thread::sleep_for(1s);  // until it is drawn
+        std::this_thread::sleep_for(1s);  // until the window is drawn
         const Instant start = base::monotonic_now();
         const auto session = host.connect(proxy.address());
         Duration first{};
@@ -165,19 +165,19 @@ void print_roads(const BenchHost& host, std::string_view only) {
         const double download = static_cast<double>(proxy.downloaded_bytes() - downloaded) / 125e3 /
                                 std::chrono::duration<double>(road.length - 14s).count();
         const Seen pages = watch(*session, "pages", 13s);
-        // The first letters wait for the windows themselves to come.
+        // Skip the first letters, because they wait until the windows have been received.
         const std::size_t first_letters = std::min<std::size_t>(typing.delays.size(), 16);
         const Spread keys = spread_of({typing.delays.begin() + first_letters, typing.delays.end()});
         fmt::print(kRow, road.name, figure(milliseconds(first)), figure(keys.median),
                    figure(keys.percentile_95), fmt::format("{:.1f}", scrolling.pictures_per_second),
                    figure(scrolling.longest_gap), worst(pages.delays), worst(pages.readable),
                    worst(pages.sharp));
-        if (road.spoiling.download) fmt::print("{:28}the download gets {:.1f} Mbit/s\n", "", download);
-        if (road.file > 0) fmt::print("{:28}the file comes at {:.1f} Mbit/s\n", "", file);
+        if (road.spoiling.download) fmt::print("{:28}other download: {:.1f} Mbit/s\n", "", download);
+        if (road.file > 0) fmt::print("{:28}file transfer: {:.1f} Mbit/s\n", "", file);
         if (listener) {
             listener.reset();
             const Silence heard = silence.get_future().get();
-            fmt::print("{:28}the sound is missing for {:.1f} % of the time, for {:.0f} ms at most\n", "",
+            fmt::print("{:28}audio is missing for {:.1f} % of the time, for up to {:.0f} ms\n", "",
                        100 * milliseconds(heard.all) / milliseconds(heard.listened),
                        milliseconds(heard.longest));
         }

@@ -15,14 +15,15 @@
 namespace quillomar::e2e {
 namespace {
 
-/// The time is a row of black and white squares: its microseconds, then their sum of bytes as a check.
+/// The time is drawn as a row of black and white squares: the microseconds, followed by the sum of their
+/// bytes as a checksum.
 constexpr std::uint32_t kSquare = 8;
 constexpr std::uint32_t kBits = 56;
 
 struct Place {
     std::uint32_t x, y;
 };
-/// In the window where the scenes change.
+/// The time is drawn inside the window whose content changes.
 Place place_of_time(std::uint32_t width, std::uint32_t height) { return {width / 2, height / 6}; }
 
 std::uint64_t with_check(std::uint64_t microseconds) {
@@ -40,7 +41,7 @@ void write_time(std::uint8_t* pixels, std::uint32_t width, Place at, Instant now
     }
 }
 
-/// A picture in memory that the X server reads by itself.
+/// An image in shared memory, which the X server reads directly.
 class SharedPicture {
  public:
     SharedPicture(Display* display, unsigned width, unsigned height) : display_(display) {
@@ -70,7 +71,7 @@ class SharedPicture {
 void play_scene(std::uint32_t width, std::uint32_t height, testing::Activity activity,
                 std::uint32_t frames_per_second) {
     Display* display = XOpenDisplay(nullptr);
-    if (display == nullptr) throw std::runtime_error("no display");
+    if (display == nullptr) throw std::runtime_error("can't open the display");
     XSetWindowAttributes attributes{};
     attributes.override_redirect = True;
     const Window window =

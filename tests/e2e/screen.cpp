@@ -42,7 +42,7 @@ void show(Display* display, Window window, const Picture& picture) {
     GC pen = XCreateGC(display, window, 0, nullptr);
     XPutImage(display, window, pen, image, 0, 0, 0, 0, picture.width, picture.height);
     XFreeGC(display, pen);
-    image->data = nullptr;  // stays the picture's
+    image->data = nullptr;  // the pixels belong to `picture`
     XDestroyImage(image);
     XSync(display, False);
 }

@@ -4,18 +4,18 @@
 
 #include "picture_file.h"
 
-/// The host's screen as the X server has it.
+/// Takes screenshots of the host's X server.
 namespace quillomar::e2e {
 
 Picture screenshot(Display* display);
-/// The same, with the pointer in its place.
+/// Like screenshot(), but includes the pointer.
 Picture screenshot_with_pointer(Display* display);
 
-/// Draws into the window's upper left corner.
+/// Draws the picture into the window's top left corner.
 void show(Display* display, Window window, const Picture& picture);
 
-/// How far two pictures are apart, as a person would see it: the largest difference between the mean colours
-/// of any two blocks of 4x4 pixels that should be the same; 255 for black instead of white.
+/// Returns how different two pictures look: the largest difference between the average colours of two
+/// corresponding blocks of 4x4 pixels. 255 means black instead of white.
 double worst_difference(const Picture& one, const Picture& other);
 
 }  // namespace quillomar::e2e

@@ -17,7 +17,7 @@ using ::testing::HasSubstr;
 using ::testing::Not;
 using ::testing::StartsWith;
 
-/// The daemon as a service, on a desktop with a message bus and on one without.
+/// Runs the daemon as a service, on desktops with and without a message bus.
 class ServiceTest : public DesktopTest, public ::testing::WithParamInterface<bool> {
  protected:
     ServiceTest() {
@@ -36,7 +36,7 @@ class ServiceTest : public DesktopTest, public ::testing::WithParamInterface<boo
     std::string daemon_log() const {
         return base::read_text_file(home_ / ".quillomar/logs/host.err.log", 1 << 20).value_or("");
     }
-    /// What the service manager says, and how it ends.
+    /// Returns the service manager's output and its exit code.
     static std::pair<std::string, int> print() {
         auto program = base::ChildProcess::start(
                            {kLaunchctl, "print", "gui/" + std::to_string(::getuid()) + "/com.quillomar.host"},
@@ -45,7 +45,7 @@ class ServiceTest : public DesktopTest, public ::testing::WithParamInterface<boo
         const Bytes said = base::read_file(program.output(), 10'000).value();
         return {std::string(text_of(said)), program.wait().code().value()};
     }
-    /// The daemon's status, once it is another process than `before` and runs.
+    /// Waits until a daemon with another process id than `before` is running, and returns its status.
     nlohmann::json status_after(pid_t before) const {
         nlohmann::json status;
         EXPECT_TRUE(testing::comes_true("another daemon", [&] {
@@ -59,11 +59,11 @@ class ServiceTest : public DesktopTest, public ::testing::WithParamInterface<boo
     void log_in() const {
         const std::string entry = base::read_text_file(autostart_, 10'000).value();
         const std::size_t command = entry.find("Exec=") + 5;
-        // What the entry quotes, a shell reads in the same way.
+        // A shell interprets the quotes in the entry correctly, too.
         Program({"sh", "-c", entry.substr(command, entry.find('\n', command) - command)}).finish();
     }
 
-    /// As an update does, while it runs.
+    /// Replaces the service manager's program while it runs, like an update.
     static void replace_service_manager() {
         const std::string fresh = kLaunchctl.string() + "." + std::to_string(::getpid());
         std::filesystem::copy_file(kLaunchctl, fresh);
@@ -79,7 +79,7 @@ class ServiceTest : public DesktopTest, public ::testing::WithParamInterface<boo
 INSTANTIATE_TEST_SUITE_P(Bus, ServiceTest, ::testing::Values(false, true),
                          [](const auto& test) { return test.param ? "With" : "Without"; });
 
-TEST_P(ServiceTest, ComesBackWhenItIsKilledAndGoesWhenItIsRemoved) {
+TEST_P(ServiceTest, RestartsWhenKilledAndStopsWhenUninstalled) {
     base::Channel<std::string> banners;
     std::optional<testing::BusProgram> notice_centre;
     if (bus_) {
@@ -105,7 +105,7 @@ TEST_P(ServiceTest, ComesBackWhenItIsKilledAndGoesWhenItIsRemoved) {
     const pid_t second = status_after(first).at("pid");
     EXPECT_THAT(print().first, HasSubstr("\tpid = " + std::to_string(second) + "\n"));
 
-    // Without its keeper nobody would know of the daemon.
+    // If the daemon's keeper was killed, no process would know about the daemon.
     const std::string keeper = print().first;
     ::kill(std::stoi(keeper.substr(keeper.find("keeper = ") + 9)), SIGKILL);
     const std::string running = "/proc/" + std::to_string(second) + "/exe";
@@ -125,7 +125,8 @@ TEST_P(ServiceTest, ComesBackWhenItIsKilledAndGoesWhenItIsRemoved) {
                 StartsWith("end-session: ended the session of controller key " + public_key(1)));
     controller.does("wait 0.2");
     controller.finish();
-    EXPECT_THAT(controller.transcript(), HasSubstr("RemoteClosed")) << "it was told at once";
+    EXPECT_THAT(controller.transcript(), HasSubstr("RemoteClosed"))
+        << "the controller was notified immediately";
 
     EXPECT_THAT(ask_host({"uninstall"}), HasSubstr("Removed the service com.quillomar.host\n"));
     EXPECT_EQ(::kill(third, 0), -1) << "the daemon is gone";
@@ -133,7 +134,7 @@ TEST_P(ServiceTest, ComesBackWhenItIsKilledAndGoesWhenItIsRemoved) {
     EXPECT_FALSE(std::filesystem::exists(autostart_));
 }
 
-TEST_P(ServiceTest, MovesToAnotherDesktopOfThePersonWhenItsOwnCloses) {
+TEST_P(ServiceTest, MovesToTheUsersOtherDesktopWhenItsOwnCloses) {
     ask_host({"install", "127.0.0.1:0", "--real"});
     const pid_t daemon = status_after(0).at("pid");
     const testing::VirtualDisplay second;
@@ -163,7 +164,7 @@ TEST_P(ServiceTest, EndsWithTheDesktopAndStartsWithTheNextLogin) {
     ask_host({"uninstall"});
 }
 
-TEST_P(ServiceTest, ReplacesAKeeperOfAnEarlierVersion) {
+TEST_P(ServiceTest, ReplacesTheSupervisorOfAnEarlierVersion) {
     const auto files = home_ / ".quillomar/agents";
     std::filesystem::create_directories(files);
     const std::string name = files / "com.quillomar.host";
@@ -176,12 +177,12 @@ TEST_P(ServiceTest, ReplacesAKeeperOfAnEarlierVersion) {
     ask_host({"install", "127.0.0.1:0", "--real"});
     const pid_t daemon = status_after(0).at("pid");
     EXPECT_THAT(print().first, HasSubstr("\tpid = " + std::to_string(daemon) + "\n"));
-    EXPECT_EQ(keeper.next_line(), std::nullopt) << "it still runs";
+    EXPECT_EQ(keeper.next_line(), std::nullopt) << "the old supervisor is still running";
     ask_host({"uninstall"});
 }
 
 TEST_P(ServiceTest, NeedsNoLocksInTheHomeFolder) {
-    // A folder can't be locked, like files on some network shares.
+    // Makes locking fail, as with files on some network shares.
     std::filesystem::create_directories(home_ / ".quillomar/agents/com.quillomar.host.lock");
     ask_host({"install", "127.0.0.1:0", "--real"});
     const pid_t daemon = status_after(0).at("pid");
@@ -201,7 +202,7 @@ class UpdateTest : public DesktopTest {
         std::filesystem::copy_file(HOST_PROGRAM, home_ / "new");
         std::filesystem::rename(home_ / "new", program_);
     }
-    /// Waits until the daemon, or the one that replaces it, has started.
+    /// Blocks until the daemon, or its replacement, has started.
     void read_start() {
         const std::string start = host_->line_with("listening=").value_or("");
         host_id_ = word_after("host_id=", start);
@@ -220,7 +221,7 @@ class UpdateTest : public DesktopTest {
     std::string host_id_, address_;
 };
 
-TEST_F(UpdateTest, TakesOverOnceNobodyIsConnected) {
+TEST_F(UpdateTest, IsAppliedOnceNoControllerIsConnected) {
     RemoteControl controller = connect();
     ASSERT_EQ(controller.greeting, "ok");
     install_program();
@@ -232,7 +233,7 @@ TEST_F(UpdateTest, TakesOverOnceNobodyIsConnected) {
     EXPECT_EQ(host_id_, id);
 }
 
-TEST_F(UpdateTest, WaitsWhileAControllerIsRefused) {
+TEST_F(UpdateTest, WaitsWhileAControllerIsBeingRefused) {
     const RemoteControl unwanted = connect();
     ASSERT_EQ(unwanted.greeting, "ok");
     EXPECT_THAT(ask_host({"end-session"}), HasSubstr("ended the session"));
@@ -241,7 +242,7 @@ TEST_F(UpdateTest, WaitsWhileAControllerIsRefused) {
     EXPECT_NE(connect().greeting, "ok");
 }
 
-TEST_F(UpdateTest, WaitsUntilTheUserKnowsOfAllSessions) {
+TEST_F(UpdateTest, WaitsUntilTheUserWasNotifiedOfAllSessions) {
     screen_locked_ = true;
     RemoteControl controller = connect();
     ASSERT_EQ(controller.greeting, "ok");

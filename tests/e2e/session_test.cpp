@@ -11,7 +11,7 @@ namespace {
 
 using ::testing::ElementsAre;
 
-/// Text, soft colours and strong ones.
+/// Returns a picture with text, and with soft and strong colours.
 Picture colourful_screen(std::uint32_t width, std::uint32_t height) {
     Picture picture{width, height,
                     *testing::DesktopScene(width, height, testing::Activity::Still).next().pixels};
@@ -25,13 +25,13 @@ Picture colourful_screen(std::uint32_t width, std::uint32_t height) {
     return picture;
 }
 
-TEST(WorstDifference, TellsWrongPicturesFromCompressedOnes) {
+TEST(WorstDifference, DistinguishesWrongFramesFromCompressedOnes) {
     const Picture good = colourful_screen(640, 480);
     Picture shifted = good;
     std::rotate(shifted.bgra.begin(), shifted.bgra.end() - 4 * 640, shifted.bgra.end());
     EXPECT_GT(worst_difference(good, shifted), 5 * kSharp);
 
-    // Encoded with the colours of standard definition, decoded with those of high definition.
+    // The colours of a video that is encoded for standard definition, but decoded for high definition.
     Picture wrong_matrix = good;
     for (std::size_t i = 0; i < good.bgra.size(); i += 4) {
         const double b = good.bgra[i], g = good.bgra[i + 1], r = good.bgra[i + 2];
@@ -49,14 +49,14 @@ class SessionTest : public HostTest {
     RemoteControl controller{host_id, address, key(1)};
 };
 
-TEST_F(SessionTest, ShowsTheScreenWithItsPointer) {
+TEST_F(SessionTest, ShowsTheScreenWithThePointer) {
     ASSERT_EQ(controller.greeting, "ok");
     show(window->display(), window->window(), colourful_screen(kWidth, kHeight));
     EXPECT_EQ(controller.does("move 100 200"), "ok");
     EXPECT_LE(difference_from_screen(controller), kSharp);
 }
 
-TEST_F(SessionTest, WhatWasTypedBeforeTheControllerLeavesArrives) {
+TEST_F(SessionTest, InputTypedBeforeDisconnectingArrives) {
     ASSERT_EQ(controller.greeting, "ok");
     std::string text;
     for (int line = 1; line <= 100; ++line) text += fmt::format("Line {:3}. ", line);
@@ -65,7 +65,7 @@ TEST_F(SessionTest, WhatWasTypedBeforeTheControllerLeavesArrives) {
     EXPECT_EQ(window->typed(text.size()), text);
 }
 
-TEST_F(SessionTest, FollowsWhatMovesOnTheScreen) {
+TEST_F(SessionTest, ShowsMovementOnTheScreen) {
     ASSERT_EQ(controller.greeting, "ok");
     Display* display = window->display();
     show(display, window->window(), colourful_screen(kWidth, kHeight));
@@ -83,7 +83,7 @@ TEST_F(SessionTest, FollowsWhatMovesOnTheScreen) {
     EXPECT_LE(difference_from_screen(controller), kSharp);
 }
 
-TEST_F(SessionTest, BeginsWithASingleKeyframe) {
+TEST_F(SessionTest, StartsWithASingleKeyframe) {
     ASSERT_EQ(controller.greeting, "ok");
     show(window->display(), window->window(), colourful_screen(kWidth, kHeight));
     EXPECT_LE(difference_from_screen(controller), kSharp);
@@ -91,11 +91,12 @@ TEST_F(SessionTest, BeginsWithASingleKeyframe) {
     std::size_t keyframes = 0;
     for (std::size_t at = 0; (at = said.find("keyframe queued", at)) != std::string::npos; ++at) ++keyframes;
     EXPECT_EQ(keyframes, 1U) << said;
-    EXPECT_NE(said.find("session start: H264"), std::string::npos) << "what the controller decodes best";
+    EXPECT_NE(said.find("session start: H264"), std::string::npos) << "the controller's preferred codec";
 }
 
 TEST_F(SessionTest, ShowsTheScreenInEveryCodec) {
-    constexpr double kSharpForVp8 = 10;  // its finest quantizer now and then leaves 8.5 in a block
+    // VP8's finest quantizer occasionally leaves a difference of 8.5 in a block.
+    constexpr double kSharpForVp8 = 10;
     ASSERT_EQ(controller.greeting, "ok");
     show(window->display(), window->window(), colourful_screen(kWidth, kHeight));
     for (const char* codec : {"h264", "h265", "vp8", "vp9"}) {
@@ -105,7 +106,7 @@ TEST_F(SessionTest, ShowsTheScreenInEveryCodec) {
     }
 }
 
-TEST_F(SessionTest, TypesAndPointsOnTheHost) {
+TEST_F(SessionTest, SendsKeyboardAndPointerInput) {
     ASSERT_EQ(controller.greeting, "ok");
     controller.does("move 300 200");
     controller.does("button 1");

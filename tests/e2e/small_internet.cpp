@@ -98,8 +98,8 @@ SmallInternet::Home::Home(const SmallInternet& internet, int number, Nat nat) : 
     router_.ip(fmt::format("address add {}/24 dev wan", public_address()));
     plug_in(computer_);
 
-    // What nobody has asked for is dropped without a trace, as routers do: a trace would take the port that
-    // the computer's own datagrams need.
+    // Like real routers, drop unsolicited packets without tracking them. A tracked connection would occupy
+    // the port that the computer's own datagrams need.
     router_.nft(
         fmt::format("table ip home {{\n"
                     "chain out {{ type nat hook postrouting priority srcnat; oifname wan masquerade {}; }}\n"

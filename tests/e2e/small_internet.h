@@ -8,13 +8,14 @@
 
 namespace quillomar::e2e {
 
-/// A network without a name: it is gone with the last object and the last program that use it. Needs root.
+/// A network namespace. It exists until no object and no program uses it any longer. Requires root.
 class Network {
  public:
     static bool available();
     Network();
 
-    /// The calling thread is there, with the programs and sockets that it makes, until this goes.
+    /// Moves the calling thread to the network during the object's lifetime, with the programs and sockets
+    /// that it creates.
     class Visit {
      public:
         explicit Visit(const Network& network);
@@ -24,7 +25,7 @@ class Network {
         base::FileDescriptor home_;
     };
 
-    /// Runs "ip" and "nft" there, with arguments as one would type them.
+    /// These functions run "ip" and "nft" in the network, with arguments as on the command line.
     void ip(const std::string& arguments) const;
     void nft(const std::string& rules) const;
     void connect(const std::string& link, const Network& other, const std::string& other_link) const;
@@ -35,31 +36,32 @@ class Network {
 
 class LongRoad;
 
-/// Servers with public addresses, and homes behind routers.
+/// Simulates the internet: servers with public addresses, and homes behind routers.
 class SmallInternet {
  public:
     SmallInternet();
 
-    /// Gives it these addresses, each with the length of its network: "192.88.99.1/24".
+    /// Connects a server with these addresses, including the length of the network prefix: "192.88.99.1/24".
     void attach(const Network& server, const std::vector<std::string>& addresses) const;
-    /// The same over a road that can be made long.
+    /// Like attach(), but over a link that can be delayed.
     std::unique_ptr<LongRoad> attach_far_away(const Network& server,
                                               const std::vector<std::string>& addresses) const;
 
-    /// What a router makes of ports: the same one for all whom a computer talks to, or another one for each,
-    /// which nobody can guess.
+    /// How a router translates ports. SamePort: a computer's port has the same number for all destinations.
+    /// PortForEach: each destination sees a different port, which can't be predicted.
     enum class Nat { SamePort, PortForEach };
 
-    /// A computer at 192.168.N.2, behind a router at 192.88.99.100 + N.
+    /// A computer at 192.168.N.2, behind a router at 192.88.99.100 + N. N is `number`.
     class Home {
      public:
         Home(const SmallInternet& internet, int number, Nat nat = Nat::SamePort);
         const Network& computer() const { return computer_; }
-        /// Takes the place of this home's own computer, with all that runs there.
+        /// Moves the other home's computer to this one, with all its running programs. It replaces this
+        /// home's own computer.
         void take_in(const Home& other) const;
         std::string public_address() const { return "192.88.99." + std::to_string(100 + number_); }
 
-        /// What the router doesn't let out, as nft says it: "udp dport != 21230".
+        /// Makes the router drop outgoing traffic. `traffic` is an nft expression: "udp dport != 21230".
         void block(const std::string& traffic) const;
 
      private:
@@ -70,9 +72,9 @@ class SmallInternet {
     };
 
  private:
-    /// The link to it is called "wan" there.
+    /// Connects the network to the exchange. The link is called "wan" in the network.
     void plug_in(const Network& network) const;
-    /// Gives the name of a new link of the exchange.
+    /// Returns a name for a new link of the exchange.
     std::string next_link() const { return "link" + std::to_string(links_++); }
 
     Network exchange_;

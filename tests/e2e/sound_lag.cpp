@@ -12,8 +12,8 @@ namespace quillomar::e2e {
 namespace {
 
 constexpr std::uint32_t kRate = 48'000;
-constexpr int kTimes = 8;  // after the first, which may come before the sound has begun
-constexpr std::size_t kCertainlyOver = kRate / 20;  // samples
+constexpr int kTimes = 8;  // after a first one, which may come before audio has started
+constexpr std::size_t kCertainlyOver = kRate / 20;  // samples of silence after which a beep is over
 
 bool is_loud(float sample) { return sample > 0.2F; }
 
@@ -49,7 +49,7 @@ Instant Ear::hears_beep() {
     return base::monotonic_now();
 }
 
-/// Where the processor is busy, a beep has gaps.
+/// Beeps can have short gaps if the processor is busy.
 void Ear::hears_silence() {
     for (std::size_t silent = 0; silent < kCertainlyOver;) {
         const std::vector<float> heard = listen();
@@ -58,7 +58,7 @@ void Ear::hears_silence() {
 }
 
 Silence Ear::silence(const std::stop_token& stop) {
-    constexpr std::size_t kBetweenWaves = kRate / 500;  // two milliseconds aren't silence
+    constexpr std::size_t kBetweenWaves = kRate / 500;  // two milliseconds; shorter gaps aren't counted
     std::size_t quiet = 0, longest = 0, missing = 0, listened = 0;
     while (!stop.stop_requested()) {
         const auto chunk = capture_->read(base::monotonic_now() + 100ms);

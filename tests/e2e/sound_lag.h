@@ -9,7 +9,7 @@
 
 namespace quillomar::e2e {
 
-/// A program that beeps at the PULSE_SERVER of the moment when it was made.
+/// Plays beeps on the PULSE_SERVER at the time of its construction.
 class Beeper {
  public:
     Beeper();
@@ -23,7 +23,7 @@ class Beeper {
     std::unique_ptr<platform::PlayingSound> sound_;
 };
 
-/// One that flashes at the same time.
+/// Flashes a window and beeps at the same time.
 class Flash {
  public:
     explicit Flash(testing::TestWindow& window) : window_(window) {}
@@ -35,19 +35,19 @@ class Flash {
     Beeper beeper_;
 };
 
-/// What is missing of a beep that never ends.
+/// The gaps in a continuous beep.
 struct Silence {
     Duration longest{}, all{}, listened{};
 };
 
-/// Hears what is played at the PULSE_SERVER of the moment when it was made.
+/// Records what is played on the PULSE_SERVER at the time of its construction.
 class Ear {
  public:
     Ear();
     Instant hears_beep();
-    /// Until nothing more of a beep can come.
+    /// Blocks until a beep is completely over.
     void hears_silence();
-    /// Listens until it is stopped, from the first beep on.
+    /// Listens for gaps from the start of the first beep until a stop is requested.
     Silence silence(const std::stop_token& stop);
 
  private:
@@ -56,8 +56,8 @@ class Ear {
     std::unique_ptr<platform::SoundCapture> capture_;
 };
 
-/// How much later than the picture the controller's user hears a host's sound, in milliseconds, each time
-/// that the host flashes and beeps.
+/// Returns how much later than its video frame a controller's user hears the host's audio, in milliseconds.
+/// Returns one value per flash and beep of the host.
 std::vector<double> sound_lags(client::Session& session, Flash& flash, Ear& at_host, Ear& at_controller);
 
 }  // namespace quillomar::e2e

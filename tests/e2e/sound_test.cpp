@@ -25,7 +25,7 @@ std::unique_ptr<client::Session> connect(const std::string& host_id, const std::
     return session;
 }
 
-TEST_F(SoundTest, IsInStepWithThePicture) {
+TEST_F(SoundTest, IsInSyncWithTheVideo) {
     Flash flash(*window);
     Ear at_host;
     testing::SoundServer own_speakers;

@@ -9,7 +9,7 @@ namespace quillomar::e2e {
 namespace {
 
 constexpr int kForgeriesAtOnce = 20;
-constexpr std::size_t kAddressed = 28;  // what IP and UDP add to a datagram
+constexpr std::size_t kAddressed = 28;  // size of the IP and UDP headers
 
 std::shared_ptr<base::UdpSocket> open_socket() {
     auto socket = std::make_shared<base::UdpSocket>(testing::loopback_socket());
@@ -75,8 +75,8 @@ void SpoilingProxy::take(const Socket& from, const base::SocketAddress& to, Byte
     }
 }
 
-/// Half of them change a real message a little, the others say anything at all. A handshake is left alone:
-/// until it has ended, nobody can tell who is who.
+/// Half of the forged datagrams are real ones with small changes, and the others are random. Handshakes
+/// aren't forged, because the peers can't verify each other until they are complete.
 void SpoilingProxy::forge(const Socket& from, const base::SocketAddress& to, ByteView datagram) {
     const auto real = protocol::Frame::decode(datagram);
     if (!real || (real->flags & protocol::Frame::kFlagEncrypted) == 0) return;

@@ -11,29 +11,30 @@
 
 namespace quillomar::e2e {
 
-/// What a bad network does to each datagram, either way. Chances are between 0 and 1.
+/// Network faults that affect each datagram, in both directions. Probabilities are between 0 and 1.
 struct Spoiling {
     double loss = 0;
     double duplicates = 0;
     Duration delay{};
-    Duration jitter{};       ///< more delay, another for each datagram: they overtake each other
-    double forgeries = 0;    ///< that senseless datagrams follow, from the right addresses and from strangers
-    std::uint32_t kbps = 0;  ///< what each direction carries; 0: anything
-    Duration queue{};        ///< how long a datagram may wait for its turn; it is lost otherwise
-    bool download = false;   ///< by TCP, which shares the way to the controllers
+    Duration jitter{};  ///< additional random delay, which can reorder datagrams
+    /// Probability that forged datagrams follow, from the correct and from other addresses.
+    double forgeries = 0;
+    std::uint32_t kbps = 0;  ///< bandwidth in each direction; 0 for no limit
+    Duration queue{};        ///< maximum time in the queue; longer waits lose the datagram
+    bool download = false;   ///< simulates a TCP download that shares the path to the controllers
 };
 
-/// Stands between controllers and a host, and spoils what they say to each other.
+/// A proxy between controllers and a host that injects network faults.
 class SpoilingProxy {
  public:
     SpoilingProxy(const std::string& host, const Spoiling& spoiling);
     ~SpoilingProxy();
 
-    /// Where controllers find the host.
+    /// Returns the address at which controllers reach the host.
     std::string address() const { return front_->local_address()->text(); }
-    /// Another rate from now on.
+    /// Changes the bandwidth.
     void carry(std::uint32_t kbps) { kbps_ = kbps; }
-    /// What the download has got so far.
+    /// Returns how many bytes the download has received so far.
     std::uint64_t downloaded_bytes() const { return downloaded_bytes_; }
 
  private:
@@ -43,7 +44,8 @@ class SpoilingProxy {
         Socket from;
         base::SocketAddress to;
         Bytes bytes;
-        bool operator<(const Datagram& other) const { return due > other.due; }  // the soonest first
+        // The earliest one has the highest priority.
+        bool operator<(const Datagram& other) const { return due > other.due; }
     };
 
     void run();
@@ -60,7 +62,7 @@ class SpoilingProxy {
     testing::BulkDownload download_{2 * spoiling_.delay + Duration(20ms), base::monotonic_now()};
     const Socket front_;
     const Socket stranger_;
-    std::map<base::SocketAddress, Socket> towards_host_;  ///< one for each controller
+    std::map<base::SocketAddress, Socket> towards_host_;  ///< one socket per controller
     std::priority_queue<Datagram> on_the_way_;
     std::mt19937 random_;
     base::Waker stop_;

@@ -11,7 +11,7 @@
 
 namespace quillomar::e2e {
 
-/// Somebody at an address of his own who has no secret of the host.
+/// A controller with its own address that doesn't know any secret of the host.
 class Stranger {
  public:
     using Frame = protocol::Frame;
@@ -23,7 +23,7 @@ class Stranger {
                     base::UdpSocket::bind(*base::SocketAddress::parse(own_address + ":0")).value()),
                 *base::SocketAddress::parse(host)) {}
 
-    /// Shows a relay that he receives at his address: it listens to him better then.
+    /// Proves to a relay that it receives at its address, because relays prefer such controllers.
     void show_address() {
         if (!road_.send_frame(frame(PayloadType::HsClientHello, {}))) return;
         auto answer = road_.recv_frame_for_handshake_drain(base::monotonic_now() + 200ms);
@@ -34,7 +34,7 @@ class Stranger {
             send(frame(PayloadType::StunMsg, to_bytes(bytes_of(protocol::build_address_echo(*token)))));
     }
 
-    /// A ClientHello with a cookie for this address.
+    /// Returns a ClientHello with a cookie for this address.
     std::optional<Frame> hello() {
         protocol::CandidateNonce nonce;
         crypto::fill_random(nonce);

@@ -6,7 +6,7 @@ namespace {
 
 using Strangers = HostTest;
 
-TEST_F(Strangers, WhoKnocksAllTheTimeKeepsNobodyOut) {
+TEST_F(Strangers, ConstantConnectionAttemptsDontBlockOthers) {
     std::vector<base::Thread> knocking;
     std::atomic<int> knocks = 0;
     for (int i = 0; i < 2; ++i) {
@@ -26,7 +26,7 @@ TEST_F(Strangers, WhoKnocksAllTheTimeKeepsNobodyOut) {
     }
 }
 
-TEST_F(Strangers, WhoGuessesKeysFillsNoLog) {
+TEST_F(Strangers, GuessingKeysDoesntFloodTheLog) {
     Stranger stranger(host_id, address, "127.0.1.9");
     stranger.send(stranger.hello().value());
     for (int i = 0; i < 200; ++i) {
@@ -38,7 +38,7 @@ TEST_F(Strangers, WhoGuessesKeysFillsNoLog) {
     const std::string log = host->transcript();
     int lines = 0;
     for (auto at = log.find("[trust]"); at != log.npos; at = log.find("[trust]", at + 1)) ++lines;
-    EXPECT_LT(lines, 20) << "he made the host look up whom it trusts 200 times";
+    EXPECT_LT(lines, 20) << "200 attempts must not cause a log line each";
 }
 
 }  // namespace

@@ -10,31 +10,32 @@
 
 namespace quillomar::e2e {
 
-/// The middle and the slow end of what was measured, in milliseconds.
+/// Median and 95th percentile of a measurement, in milliseconds.
 struct Spread {
     double median = 0;
     double percentile_95 = 0;
 };
 Spread spread_of(std::vector<double> milliseconds);
 
-/// Takes the pictures of a session as soon as they come, like the app's window.
+/// Receives the video frames of a session as soon as they arrive, like the app's window.
 class Viewer {
  public:
     struct Seen {
         std::optional<client::VideoFrame> newest;
         std::uint64_t pictures = 0;
         Instant first_at{}, last_at{};
-        std::vector<double> latencies;    ///< from capture to here; host and controller share a clock
-        std::optional<std::string> lost;  ///< why there are no more pictures
+        /// Time from the capture until here, in milliseconds; host and controller share a clock.
+        std::vector<double> latencies;
+        std::optional<std::string> lost;  ///< why no more frames can arrive
     };
 
-    /// `on_picture` runs on the viewer's own thread.
+    /// `on_picture` is called on the viewer's thread.
     explicit Viewer(
         client::Session& session, std::function<void(const client::VideoFrame&)> on_picture = [](auto&) {});
 
     Seen seen() const { return seen_.get(); }
-    /// Waits until there were more than `before` pictures. False when none has come in time, or the session
-    /// is over.
+    /// Blocks until more than `before` frames have arrived. Returns false at the deadline, or if the session
+    /// has ended.
     bool wait_for_picture(Instant deadline, std::uint64_t before = 0);
 
  private:

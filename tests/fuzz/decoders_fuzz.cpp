@@ -52,7 +52,8 @@ Bytes value_of(std::expected<Bytes, Error> encoded) {
     return encoded ? *std::move(encoded) : (std::abort(), Bytes());
 }
 
-/// What a decoder accepts, the encoder can write, and the decoder reads the same from it.
+/// Checks that the encoder can write every message that the decoder accepts, and that decoding the result
+/// returns the same message.
 template <typename Message>
 void decode_and_back(ByteView input) {
     auto message = Message::decode(input);
@@ -80,7 +81,7 @@ void read_control_and_input(ByteView input) {
     (void)protocol::HostVersion::parse(text_of(input));
 }
 
-/// A document that decodes has no second encoding, and every schema can judge it.
+/// Checks that a valid document has only one encoding, and that all schemas can validate it.
 void read_document(ByteView input) {
     using namespace canonical;
     (void)parse_trust_snapshot_v4(input);
@@ -109,7 +110,7 @@ void read_handshake(ByteView input) {
     }
 }
 
-/// A message that decodes has no second encoding.
+/// Checks that a valid message has only one encoding.
 template <typename Decoded, typename Encoded>
 void read_both_ways(ByteView input, const Decoded& decoded,
                     Encoded (*encode)(const typename Decoded::value_type&)) {
@@ -164,7 +165,8 @@ void read_files(ByteView input) {
     (void)protocol::FileDone::decode_body(input);
 }
 
-/// Chunks of a few frames of 8 bytes that overlap, repeat and contradict each other as the input says.
+/// Reassembles chunks of a few frames of 8 bytes. Depending on the input, they overlap, repeat and contradict
+/// each other.
 void reassemble(ByteView input) {
     constexpr std::uint8_t kParity[] = {0, 0, 0x81, 0x82};
     protocol::Reassembler reassembler(16, 1s);
@@ -191,7 +193,7 @@ void reassemble(ByteView input) {
 
 }  // namespace
 
-/// Hands the same input to every decoder of what strangers can send.
+/// Passes the input to every decoder for data from untrusted peers.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     ByteView input(data, size);
     (void)base::parse_json(text_of(input));

@@ -1,4 +1,4 @@
-"""Writes each byte string of the test vectors into a file of its own: seeds.py VECTORS SEEDS."""
+"""seeds.py VECTORS SEEDS: writes each byte string of the test vectors to a separate file."""
 import hashlib
 import json
 import pathlib

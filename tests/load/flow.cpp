@@ -11,7 +11,7 @@ constexpr Duration kWarmUp = 500ms;
 constexpr Duration kMeasured = 3s;
 constexpr std::size_t kSenders = 2, kReceivers = 2;
 
-/// What a share of the lanes sends.
+/// Sends the datagrams of some of the lanes.
 void send(const Flow& flow, std::size_t share, const std::stop_token& stop) {
     const Pattern& pattern = flow.pattern;
     const Instant begun = base::monotonic_now();
@@ -19,7 +19,7 @@ void send(const Flow& flow, std::size_t share, const std::stop_token& stop) {
         const Flow::Lane& lane = flow.lanes[i % flow.lanes.size()];
         if (pattern.per_second > 0) {
             const Instant due = begun + i * pattern.at_once * Duration(1s) / pattern.per_second;
-            while (base::monotonic_now() < due) std::this_thread::yield();  // no sleep is short enough
+            while (base::monotonic_now() < due) std::this_thread::yield();  // sleeping isn't precise enough
         }
         const std::vector<ByteView> burst(pattern.at_once, lane.datagram);
         (void)lane.from->send_all_to(burst, lane.server);

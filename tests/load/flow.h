@@ -12,15 +12,16 @@ namespace quillomar::load {
 
 constexpr std::size_t kDatagramSize = 1200;
 
-/// How the datagrams of several sessions follow each other.
+/// The order in which the datagrams of several sessions are sent.
 struct Pattern {
     std::string_view name;
     std::size_t sessions;
-    std::size_t at_once;  ///< from one session, as a host sends a picture; then it is the next one's turn
-    std::size_t per_second = 0;  ///< evenly spread; 0 for more than any server can take
+    /// Datagrams of one session before the next session's turn, like the packets of a video frame.
+    std::size_t at_once;
+    std::size_t per_second = 0;  ///< evenly distributed; 0 for more than any server can handle
 };
 
-/// Datagrams that go through a server, again and again.
+/// Datagrams that are sent through a server repeatedly.
 struct Flow {
     Pattern pattern;
     struct Lane {
@@ -29,18 +30,20 @@ struct Flow {
         Bytes datagram;
     };
     std::vector<Lane> lanes = {};
-    std::vector<std::shared_ptr<const base::UdpSocket>> ends = {};  ///< where they come out
+    /// Sockets that receive them from the server.
+    std::vector<std::shared_ptr<const base::UdpSocket>> ends = {};
 };
 
 struct Throughput {
     double per_second = 0;
-    double per_processor_second = 0;  ///< of the server's; this tells how fast it is on a busy machine too
+    /// Per second of the server's processor time, which is comparable even on a busy machine.
+    double per_processor_second = 0;
 };
 
-/// Looks at a growing number for a few seconds. `processor_time` is the server's.
+/// Measures how fast a counter grows for a few seconds. `processor_time` returns the server's.
 Throughput sample(const std::atomic<std::uint64_t>& counted, const std::function<Duration()>& processor_time);
 
-/// Sends as the pattern says, and counts what comes out.
+/// Sends datagrams in the flow's pattern, and counts those that arrive.
 Throughput measure(const Flow& flow, const std::function<Duration()>& processor_time);
 
 }  // namespace quillomar::load

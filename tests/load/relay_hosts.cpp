@@ -9,7 +9,7 @@ namespace quillomar::load {
 namespace {
 
 constexpr std::size_t kSeats = 1000;
-constexpr std::size_t kAtOnce = 256;  // registrations on their way
+constexpr std::size_t kAtOnce = 256;  // registrations in flight
 constexpr Duration kKeepaliveInterval = 15s;
 
 std::shared_ptr<const base::UdpSocket> socket_at(const base::IpAddress& ip) {
@@ -19,7 +19,8 @@ std::shared_ptr<const base::UdpSocket> socket_at(const base::IpAddress& ip) {
     return std::make_shared<const base::UdpSocket>(*std::move(socket));
 }
 
-/// All of 127.0.0.0/8 is this machine: each host network is another one to the relay.
+/// Returns a loopback address. All of 127.0.0.0/8 belongs to this machine, and the relay treats each /24 as
+/// another network.
 base::IpAddress own_address(std::size_t number) {
     return base::IpAddress::v4(127, static_cast<std::uint8_t>(1 + number / 250),
                                static_cast<std::uint8_t>(number % 250), 1);
@@ -32,7 +33,7 @@ base::Thread flood_with_forgeries(const base::SocketAddress& relay) {
                                [relay](const std::stop_token& stop) {
                                    const testing::FakeHost host(UINT32_MAX);
                                    Bytes forged = host.registration(kRegion);
-                                   forged[forged.size() - 70] ^= 1;  // inside the signature
+                                   forged[forged.size() - 70] ^= 1;  // a byte of the signature
                                    std::vector<std::shared_ptr<const base::UdpSocket>> sockets;
                                    for (std::size_t i = 0; i < kSeats; ++i)
                                        sockets.push_back(socket_at(own_address(2 * kSeats + i)));
@@ -62,7 +63,8 @@ Duration RelayHosts::grow_to(std::size_t count) {
         for (std::size_t i = begin; i < end; ++i) {
             (void)seat_of(i).socket->send_to(hosts_[i].registration(kRegion), relay_);
         }
-        for (std::size_t i = begin; i < end; ++i) {  // the relay answers each with the host's address
+        // The relay answers each registration with the host's address.
+        for (std::size_t i = begin; i < end; ++i) {
             const auto echo = seat_of(i).socket->receive_from(buffer, base::monotonic_now() + 5s);
             if (!echo) base::end_process(fmt::format("host {} was not registered", i));
         }
@@ -101,7 +103,7 @@ Flow RelayHosts::connect(const Pattern& pattern) const {
         Bytes buffer(2000);
         const auto& seat = seat_of(index);
         const Instant deadline = base::monotonic_now() + 10s;
-        do {  // the relay may still be busy with what came before
+        do {  // the relay may still be busy with earlier messages
             if (base::monotonic_now() > deadline) base::end_process("a controller's first frame was lost");
             (void)client->send_to(frame.encode().value(), relay_);
         } while (!seat.socket->receive_from(buffer, base::monotonic_now() + 1s));

@@ -10,18 +10,18 @@ namespace quillomar::load {
 
 constexpr const char* kRegion = "TEST";
 
-/// Sends the relay registrations that nobody has signed, from many addresses, for as long as the thread
-/// lives.
+/// Sends registrations with invalid signatures to the relay from many addresses, until the thread is
+/// destroyed.
 base::Thread flood_with_forgeries(const base::SocketAddress& relay);
 
-/// Many hosts that are registered at a relay, and kept alive for as long as the object lives.
+/// Registers many hosts with a relay, and keeps them registered during the object's lifetime.
 class RelayHosts {
  public:
     explicit RelayHosts(const base::SocketAddress& relay);
 
-    /// Registers more hosts until there are so many; gives how long that took.
+    /// Registers more hosts until there are `count`. Returns how long that took.
     Duration grow_to(std::size_t count);
-    /// Sessions of controllers with some of the hosts, with the hosts' pictures on their way.
+    /// Starts sessions between controllers and some of the hosts. Returns a flow with the hosts' video.
     Flow connect(const Pattern& pattern) const;
 
  private:
@@ -33,7 +33,7 @@ class RelayHosts {
     void keep_alive(const std::stop_token& stop);
 
     base::SocketAddress relay_;
-    std::vector<Seat> seats_;  // several hosts share one: the relay tells them apart by their ids
+    std::vector<Seat> seats_;  // several hosts share a seat; the relay distinguishes them by their ids
     std::deque<testing::FakeHost> hosts_;
     std::atomic<std::size_t> registered_ = 0;
     base::Thread keepalives_;

@@ -11,18 +11,18 @@
 #include "tcp_flow.h"
 #include "turn_client.h"
 
-/// Measures what a relay carries over UDP, beside a bare loop that receives and sends in batches; see
-/// tools/bench-relay.
+/// Measures the throughput of a relay over UDP, compared to a minimal loop that receives and sends datagrams
+/// in batches. See tools/bench-relay.
 namespace quillomar::load {
 namespace {
 
 constexpr std::size_t kTcpSessions = 16;
 
-constexpr std::array kPatterns = {Pattern{"pictures of 16 sessions", 16, 32, 0},
-                                  Pattern{"single ones of 256 sessions", 256, 1, 0},
-                                  Pattern{"the same, 50,000 a second", 256, 1, 50'000}};
+constexpr std::array kPatterns = {Pattern{"16 sessions, bursts of 32", 16, 32, 0},
+                                  Pattern{"256 sessions", 256, 1, 0},
+                                  Pattern{"256 sessions, 50,000/s", 256, 1, 50'000}};
 
-/// What one thread has taken of the processors' time.
+/// Returns the processor time that one thread has used.
 Duration thread_time(pid_t process, pid_t thread) {
     std::ifstream file(fmt::format("/proc/{}/task/{}/schedstat", process, thread));
     std::uint64_t nanoseconds = 0;
@@ -51,7 +51,7 @@ std::shared_ptr<base::UdpSocket> loopback_socket(std::uint8_t network = 0) {
     return std::make_shared<base::UdpSocket>(std::move(socket));
 }
 
-/// Passes on whatever comes, to one target after the other, and does nothing else.
+/// Forwards all datagrams to the targets in turn.
 void pass_on(const base::UdpSocket& socket, const std::vector<base::SocketAddress>& targets,
              std::size_t at_once, const std::stop_token& stop) {
     base::DatagramBatch received(64);
@@ -80,7 +80,7 @@ void measure_bare_loop(const Pattern& pattern) {
         thread = ::gettid();
         pass_on(*server, targets, pattern.at_once, stop);
     });
-    print(fmt::format("bare loop, {}", pattern.name),
+    print(fmt::format("minimal loop, {}", pattern.name),
           measure(flow, [&] { return thread_time(::getpid(), thread); }));
 }
 
@@ -91,7 +91,7 @@ void measure_tcp(std::string_view name, const std::vector<TcpPair>& pairs, pid_t
     print(name, throughput);
 }
 
-/// A port that nobody uses at the moment.
+/// Returns an address with a port that is currently free.
 base::SocketAddress free_tcp_address() {
     return *base::TcpListener::bind({base::IpAddress::v4(127, 0, 0, 1)}).value().local_address();
 }
@@ -111,7 +111,8 @@ void measure_relay() {
         fmt::print(stderr, "the relay did not start:\n{}", relay.transcript());
         return;
     }
-    const auto thread = [&] { return thread_time(relay.id(), relay.id()); };  // that serves sessions
+    // The main thread serves the sessions.
+    const auto thread = [&] { return thread_time(relay.id(), relay.id()); };
     const auto measure_udp = [&](std::string_view name, const RelayHosts& hosts, const Pattern& pattern) {
         print(fmt::format("{}, {}", name, pattern.name), measure(hosts.connect(pattern), thread));
     };
@@ -119,16 +120,17 @@ void measure_relay() {
     RelayHosts hosts(*address);
     for (const std::size_t count : {256, 10'000, 100'000}) {
         const Duration took = hosts.grow_to(count);
-        fmt::print("{} hosts, the last of them registered in {:.1f} s; {} MiB of memory\n", count,
+        fmt::print("{} hosts; registering the new ones took {:.1f} s; {} MiB of memory\n", count,
                    std::chrono::duration<double>(took).count(), resident_kib(relay.id()) / 1024);
         for (const Pattern& pattern : kPatterns) measure_udp("relay", hosts, pattern);
     }
     const auto forger = flood_with_forgeries(*address);
-    measure_udp("flooded with forgeries", hosts, kPatterns.front());
+    measure_udp("relay under attack", hosts, kPatterns.front());
 }
 
 void measure_turn(const base::SocketAddress& server, pid_t process, const Pattern& pattern) {
-    static std::uint8_t network = 0;  // the server remembers the addresses that it has served
+    // Use a new network for each measurement, because the server remembers addresses.
+    static std::uint8_t network = 0;
     ++network;
     Flow flow{pattern};
     for (std::size_t i = 0; i < pattern.sessions; ++i) {

@@ -36,7 +36,7 @@ Bytes frame_of(const testing::FakeHost& host, PayloadType type, Bytes payload) {
     frame.payload = std::move(payload);
     return frame.encode().value();
 }
-/// Waits for a record of a stream, whatever is in it.
+/// Blocks until a record has arrived, and discards it.
 void skip_record(const base::TcpStream& stream, std::string_view what) {
     const Instant deadline = base::monotonic_now() + 10s;
     Bytes length(4);
@@ -45,7 +45,8 @@ void skip_record(const base::TcpStream& stream, std::string_view what) {
     if (!has_length || !stream.read_exact(body, deadline)) base::end_process(fmt::format("{} failed", what));
 }
 
-/// A controller may attach once it has shown that it receives at its address.
+/// Requests the host for a controller. It may connect over TCP only after it has proved that it receives at
+/// its address.
 void ask_for(const testing::FakeHost& host, const base::UdpSocket& client, const base::SocketAddress& relay) {
     protocol::RendezvousRequest request;
     request.host_id = host.id;
@@ -89,7 +90,7 @@ std::vector<TcpPair> connect_through_relay(const base::SocketAddress& relay,
     std::vector<TcpPair> pairs;
     for (std::size_t i = 0; i < count; ++i) {
         pairs.push_back(connect_pair(testing::FakeHost(1'000'000 + i), relay, tcp_relay));
-        base::sleep_until(base::monotonic_now() + 100ms, {});  // one address may ask only so much in a second
+        base::sleep_until(base::monotonic_now() + 100ms, {});  // requests per address are limited
     }
     return pairs;
 }

@@ -26,7 +26,8 @@ Outcome<std::string> ask(const base::UdpSocket& client, const base::SocketAddres
     const auto received = client.receive_from(answer, base::monotonic_now() + 2s);
     if (!received) return fail(std::string("the TURN server doesn't answer"));
     const std::uint16_t type = base::ByteReader(answer).u16();
-    if (type != (method | kSuccess)) return fail(fmt::format("the TURN server refuses: {:#06x}", type));
+    if (type != (method | kSuccess))
+        return fail(fmt::format("the TURN server refused the request: {:#06x}", type));
     return {};
 }
 

@@ -7,7 +7,8 @@
 
 namespace quillomar::load {
 
-/// Asks a TURN server (RFC 8656) for a channel to `peer`, and gives a datagram that travels through it.
+/// Opens a channel to `peer` on a TURN server (RFC 8656). Returns a datagram that the server forwards to the
+/// peer.
 std::expected<Bytes, std::string> open_turn_channel(const base::UdpSocket& client,
                                                     const base::SocketAddress& server,
                                                     const base::SocketAddress& peer,

@@ -5,16 +5,16 @@
 #include "client/bridge/calls.h"
 #include "crypto/suite.h"
 
-/// The controller that all tests here are.
+/// The controller that all tests in this folder use.
 namespace quillomar::app::testing {
 
-/// Hosts have to trust it.
+/// Returns the key that hosts have to trust.
 inline Bytes controllers_public_key() {
     const crypto::Secret32 secret(std::span<const std::uint8_t, 32>(Bytes(32, 1)));
     return to_bytes(crypto::default_suite().ed25519_public_from_secret(secret));
 }
 
-/// The library's number for a new session with the host at this address.
+/// Starts a session with the host at this address. Returns its id in the client library.
 inline std::int64_t connect(Library& library, const std::string& host_id, const std::string& address) {
     bridge::ConnectParams params;
     params.host_id = host_id;

@@ -18,10 +18,11 @@
 #include "remote_computer.h"
 #include "scene_player.h"
 
-#include <X11/Xutil.h>  // the last one, since its macros have names of Qt's
+#include <X11/Xutil.h>  // last, because its macros conflict with names of Qt
 
-/// Measures the last part of a picture's way, from the client library to the screen, and what open sessions
-/// cost the app. Its argument names a single part: view, scrolling, still, tabs or memory.
+/// Measures how long video frames take from the client library to the screen, and the app's processor and
+/// memory usage with open sessions. The argument selects a single part: view, scrolling, still, tabs or
+/// memory.
 namespace quillomar::app {
 namespace {
 
@@ -51,9 +52,9 @@ struct Paints : QObject {
     }
 };
 
-// The way to the screen, with pictures that the benchmark makes
+// From the texture to the screen, with video frames of the benchmark itself
 
-/// A dark one and a bright one. Decoders, too, use the memory of their pictures again.
+/// Returns a dark and a bright frame. They are reused alternately, like the buffers of a decoder.
 std::array<platform::PixelBuffer, 2> two_pictures() {
     const auto filled = [](std::uint8_t grey) {
         return platform::PixelBuffer{std::make_shared<const Bytes>(std::size_t{4} * kWidth * kHeight, grey),
@@ -62,8 +63,8 @@ std::array<platform::PixelBuffer, 2> two_pictures() {
     return {filled(60), filled(200)};
 }
 
-/// Shows pictures as the library does it, and waits until the X server shows their last pixel, as another
-/// program sees it.
+/// Presents frames like the client library does, and measures when another program can see their last pixel
+/// on the X server.
 std::vector<double> times_to_screen(const RemoteSession& session, const QRect& placed) {
     ::Display* const display = XOpenDisplay(nullptr);
     const auto pictures = two_pictures();
@@ -75,7 +76,8 @@ std::vector<double> times_to_screen(const RemoteSession& session, const QRect& p
         while (base::monotonic_now() - start < 1s) {
             XImage* const pixel = XGetImage(display, DefaultRootWindow(display), placed.right() - 1,
                                             placed.bottom() - 1, 1, 1, AllPlanes, ZPixmap);
-            const bool is_bright = (XGetPixel(pixel, 0, 0) & 255) > 128;  // scaling isn't exact
+            // This is a threshold, because scaling changes the colour slightly.
+            const bool is_bright = (XGetPixel(pixel, 0, 0) & 255) > 128;
             XDestroyImage(pixel);
             if (is_bright == (i % 2 == 1)) break;
         }
@@ -86,7 +88,7 @@ std::vector<double> times_to_screen(const RemoteSession& session, const QRect& p
     return times;
 }
 
-/// 60 pictures a second, whatever becomes of them.
+/// Presents 60 frames per second, without checking whether they are shown.
 void present_for(const RemoteSession& session, Duration time) {
     const auto pictures = two_pictures();
     const Instant start = base::monotonic_now();
@@ -128,8 +130,8 @@ void measure_view(QSize size) {
     while_the_window_works([&] { present_for(session, 5s); });
     const double busy = milliseconds(e2e::processor_time(::getpid()) - before);
     fmt::print(
-        "{:4}x{:<4}  on the screen after {:.2f} ms (median), {:.2f} ms (9 of 10); of 60 a second {:.1f} "
-        "were shown, for {:.2f} ms of processor time each\n",
+        "{:4}x{:<4}  on the screen after {:.2f} ms (median), {:.2f} ms (90 %); {:.1f} of 60 frames per "
+        "second shown, {:.2f} ms of processor time per frame\n",
         size.width(), size.height(), times[times.size() / 2], times[times.size() * 9 / 10],
         paints.count / 5.0, busy / std::max(paints.count, 1));
 }
@@ -137,14 +139,14 @@ void measure_view(QSize size) {
 // Sessions with real hosts, in the app's window
 
 struct OpenApp {
-    /// Gives the tab, which is the active one, once it has a picture.
+    /// Opens a tab, waits for its first video frame, and returns its id. The tab is active.
     std::int64_t open(const RemoteComputer& computer) {
         const std::int64_t tab = computer.connect(library);
         app.sessions.open_session_tab(
             {.session = tab, .label = "bench", .target = QString::fromStdString(computer.id())});
         app.stage.show(Page::Sessions);
         if (!testing::wait_until([&] { return app.remote_sessions.of(tab).frame().has_value(); }))
-            qFatal("No picture comes");
+            qFatal("No video frame received");
         return tab;
     }
     void close(std::int64_t tab) { testing::result(app.sessions.close_session_tab(tab)); }
@@ -154,14 +156,15 @@ struct OpenApp {
     MainWindow window{app};
 };
 
-/// The processor time of this process, with the client library in it, in percent of a core.
+/// Measures the processor time of this process, including the client library, in percent of one core.
 double percent_of_a_core() {
     const Duration before = e2e::processor_time(::getpid());
     run_for(kMeasured);
     return 100 * milliseconds(e2e::processor_time(::getpid()) - before) / milliseconds(kMeasured);
 }
 
-/// How long after a change on the remote screen the app draws it. Only pictures of the full size tell.
+/// Measures how long after a change on the remote screen the app draws it. Only works with frames of the full
+/// size.
 struct Delays : QObject {
     Delays(QWidget* view, std::int64_t texture) : texture_(texture) { view->installEventFilter(this); }
     bool eventFilter(QObject*, QEvent* event) override {
@@ -201,7 +204,7 @@ void measure_session(OpenApp& open, RemoteComputer& computer, const char* scene)
         const auto after = stats();
         constexpr double kSeconds = kMeasured / 1s;
         fmt::print(
-            "{:4}x{:<4}  {:9}  {:.1f} pictures a second came ({}x{}, {}), {:.1f} were shown{}; {:.1f} % of a "
+            "{:4}x{:<4}  {:9}  {:.1f} frames per second received ({}x{}, {}), {:.1f} shown{}; {:.1f} % of a "
             "core\n",
             size.width(), size.height(), scene,
             static_cast<double>(after.frames_decoded - before.frames_decoded) / kSeconds, after.width,
@@ -216,9 +219,9 @@ void measure_tabs(OpenApp& open, std::list<RemoteComputer>& computers) {
         computer.play("still");
         tabs.push_back(open.open(computer));
     }
-    open.app.remote_sessions.set_full_view(false);  // so that all of them can be seen
+    open.app.remote_sessions.set_full_view(false);  // shows the tabs
     run_for(kWarmUp);
-    fmt::print("{} still tabs  {:.1f} % of a core\n", tabs.size(), percent_of_a_core());
+    fmt::print("{} tabs without changes  {:.1f} % of a core\n", tabs.size(), percent_of_a_core());
     for (const std::int64_t tab : tabs) open.close(tab);
 }
 
@@ -238,7 +241,7 @@ void measure_memory(OpenApp& open, const RemoteComputer& computer) {
 
 int run(int count, char** arguments) {
     std::setvbuf(stdout, nullptr, _IOLBF, 0);
-    base::share_memory_between_threads();  // as the app does
+    base::share_memory_between_threads();  // as in the app
     const std::string_view part = count > 1 ? arguments[1] : "all";
     if (part == "scene" && count > 2) {
         const bool scrolls = std::string_view(arguments[2]) == "scrolling";
@@ -255,7 +258,7 @@ int run(int count, char** arguments) {
     if (is_wanted("view"))
         for (const QSize size : kWindows) measure_view(size);
 
-    shell::tell_how_keys_are_held();  // the library looks for the app's key store
+    shell::tell_how_keys_are_held();  // makes the linker include the app's key store, which the library needs
     OpenApp open;
     open.window.show();
     for (const char* const scene : {"scrolling", "still"})

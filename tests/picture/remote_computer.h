@@ -10,7 +10,7 @@
 
 namespace quillomar::app::testing {
 
-/// A computer with a desktop of its own, and a host that shares it. DISPLAY names that desktop then.
+/// A computer with its own desktop, and a host that shares it. Sets DISPLAY to that desktop.
 class RemoteComputer {
  public:
     static constexpr std::uint32_t kWidth = 1920, kHeight = 1080;
@@ -29,7 +29,7 @@ class RemoteComputer {
     const std::string& id() const { return id_; }
     std::int64_t connect(Library& library) const { return testing::connect(library, id_, address_); }
 
-    /// Has this very program show something there, in place of what it showed before.
+    /// Plays a scene on the desktop, by starting this program again. Replaces the previous scene.
     void play(const std::string& scene) {
         quillomar::testing::ScopedEnvironment environment;
         environment.set("DISPLAY", display_name_);

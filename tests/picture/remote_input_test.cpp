@@ -9,7 +9,7 @@
 #include "controller.h"
 #include "platform/clipboard.h"
 
-// The macros of X spoil names of all others.
+// After all other headers, because the macros of X would break them.
 #include "fixture.h"
 
 #include <X11/extensions/XTest.h>
@@ -20,7 +20,7 @@ namespace {
 
 using ::testing::ElementsAre;
 
-/// A person at another computer than the host, with the host's screen in a window.
+/// A user who controls a host from another computer, on which the host's screen is shown in a window.
 class RemoteInputTest : public e2e::HostTest {
  protected:
     static std::unique_ptr<platform::Clipboard> clipboard_of(const std::string& display) {
@@ -29,7 +29,7 @@ class RemoteInputTest : public e2e::HostTest {
         return platform::open_clipboard().value();
     }
 
-    /// What the host's desktop says, while the app here goes on.
+    /// Calls `ask` for the host's desktop, while the app's event loop runs.
     template <typename Ask>
     static auto on_host(Ask ask) {
         auto answer = std::async(std::launch::async, ask);
@@ -38,16 +38,16 @@ class RemoteInputTest : public e2e::HostTest {
     }
 };
 
-TEST_F(RemoteInputTest, WhatOneDoesHappensOnTheHost) {
+TEST_F(RemoteInputTest, UserInputReachesTheHost) {
     const std::string there = qgetenv("DISPLAY").toStdString();
     const quillomar::testing::VirtualDisplay display("800x600x24");
     const std::string here = qgetenv("DISPLAY").toStdString();
     int count = 1;
     char name[] = "app";
     char* arguments[] = {name, nullptr};
-    qputenv("DBUS_SESSION_BUS_ADDRESS", "disabled:");  // libdbus leaks a little, which fails the test
+    qputenv("DBUS_SESSION_BUS_ADDRESS", "disabled:");  // libdbus leaks some memory, which would fail the test
     const QApplication application(count, arguments);
-    shell::tell_how_keys_are_held();  // as the app does; so its key store is linked, too
+    shell::tell_how_keys_are_held();  // as in the app; also makes the linker include its key store
 
     ClientLibrary library(CLIENT_LIBRARY);
     Stage stage;
@@ -91,7 +91,7 @@ TEST_F(RemoteInputTest, WhatOneDoesHappensOnTheHost) {
     EXPECT_THAT(on_host([&] { return window->events(2); }), ElementsAre("+1", "-1"));
     EXPECT_EQ(std::pair(window->pointer_x(), window->pointer_y()), std::pair(300, 200));
 
-    // With Alt held Qt would turn it sideways
+    // Qt would convert the event to horizontal scrolling while Alt is held.
     key(XK_Alt_L, true);
     button(5, true);
     button(5, false);
