@@ -6,8 +6,8 @@ set(QUILLOMAR_SUPPORT_ADDRESS support@localhost CACHE STRING "Email address for 
 set(QUILLOMAR_SNAPSHOT_VERIFICATION_KEYS "" CACHE STRING
     "Public keys that sign the accounts' trust snapshots: 64 hexadecimal digits each, separated by commas")
 
-# name_deployment(FILE) defines these settings for a source file.
-function(name_deployment file)
+# define_deployment(FILE) defines these settings for a source file.
+function(define_deployment file)
   foreach(setting ACCOUNT_ORIGIN PORTAL_ORIGIN PASSKEY_DOMAIN SUPPORT_ADDRESS SNAPSHOT_VERIFICATION_KEYS)
     set_property(SOURCE ${file} APPEND PROPERTY COMPILE_DEFINITIONS ${setting}="${QUILLOMAR_${setting}}")
   endforeach()

@@ -34,8 +34,8 @@ function(make_local_relays file)
   file(CONFIGURE OUTPUT ${file} CONTENT "${lines}" @ONLY)
 endfunction()
 
-# name_relays(FILE) defines RELAY_ENTRIES for a source file: the path of an include file with an initializer per relay.
-function(name_relays file)
+# define_relays(FILE) defines RELAY_ENTRIES for a source file: the path of an include file with an initializer per relay.
+function(define_relays file)
   set(regions SG HK CN)
   set(relays ${QUILLOMAR_RELAYS})
   if(NOT relays)

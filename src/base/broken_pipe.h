@@ -6,16 +6,16 @@ namespace quillomar::base {
 
 /// During its lifetime, writing to a closed connection on this thread returns an error instead of raising
 /// SIGPIPE. Needed for libraries that write to sockets; our own sockets never raise the signal.
-class BrokenPipeIsNoSignal {
+class ScopedSigpipeBlock {
  public:
-    BrokenPipeIsNoSignal() {
+    ScopedSigpipeBlock() {
         sigemptyset(&pipe_);
         sigaddset(&pipe_, SIGPIPE);
         pthread_sigmask(SIG_BLOCK, &pipe_, &before_);
     }
-    BrokenPipeIsNoSignal(const BrokenPipeIsNoSignal&) = delete;
-    BrokenPipeIsNoSignal& operator=(const BrokenPipeIsNoSignal&) = delete;
-    ~BrokenPipeIsNoSignal() {
+    ScopedSigpipeBlock(const ScopedSigpipeBlock&) = delete;
+    ScopedSigpipeBlock& operator=(const ScopedSigpipeBlock&) = delete;
+    ~ScopedSigpipeBlock() {
         const timespec at_once{};
         while (sigtimedwait(&pipe_, nullptr, &at_once) == SIGPIPE) {
         }

@@ -24,7 +24,7 @@ class Pool {
             return one;
         }
         auto fresh = std::make_shared<T>();
-        if (kept_.size() < kMostKept) kept_.push_back(fresh);
+        if (kept_.size() < kMaxKept) kept_.push_back(fresh);
         return fresh;
     }
     /// Returns all objects that the pool reuses, including those that are in use.
@@ -32,7 +32,7 @@ class Pool {
     void clear() { kept_.clear(); }
 
  private:
-    static constexpr std::size_t kMostKept = 4;
+    static constexpr std::size_t kMaxKept = 4;
     std::vector<std::shared_ptr<T>> kept_;
 };
 

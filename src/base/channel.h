@@ -80,7 +80,7 @@ class Channel {
 
     /// Sets a waker for receivers that also wait for sockets. Each new value and close() wake their
     /// wait_for_input().
-    void wakes(std::shared_ptr<const Waker> waker) {
+    void set_waker(std::shared_ptr<const Waker> waker) {
         std::lock_guard lock(queue_lock_);
         waker_ = std::move(waker);
         if (waker_ && (closed_ || !queue_.empty())) waker_->wake();

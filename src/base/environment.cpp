@@ -3,15 +3,15 @@
 #include <cstdlib>
 
 #include "base/guarded.h"
-#include "base/immortal.h"
+#include "base/make_leaked.h"
+#include "base/strings.h"
 #include "base/utf8.h"
-#include "base/words.h"
 
 namespace quillomar::base {
 namespace {
 
 Guarded<std::optional<std::filesystem::path>>& chosen_home() {
-    static auto& folder = immortal<Guarded<std::optional<std::filesystem::path>>>();
+    static auto& folder = make_leaked<Guarded<std::optional<std::filesystem::path>>>();
     return folder;
 }
 

@@ -2,19 +2,19 @@
 
 #include <algorithm>
 
+#include "base/strings.h"
 #include "base/utf8.h"
-#include "base/words.h"
 
 namespace quillomar::base {
 namespace {
 
-constexpr std::size_t kLongestName = 255;  // bytes
+constexpr std::size_t kMaxNameLength = 255;  // bytes
 
 bool is_control(char32_t character) { return character < 0x20 || (character >= 0x7F && character <= 0x9F); }
 
 }  // namespace
 
-bool turns_text(char32_t character) {
+bool is_bidi_control(char32_t character) {
     return (character >= 0x202A && character <= 0x202E) || (character >= 0x2066 && character <= 0x2069);
 }
 
@@ -23,7 +23,7 @@ std::string plain_file_name(std::string_view name, std::string_view forbidden) {
     for (std::size_t at = 0; at < name.size();) {
         const auto [character, length] = code_point_at(name, at);
         const std::string_view text = name.substr(at, length);
-        const bool belongs = length > 0 && !is_control(character) && !turns_text(character) &&
+        const bool belongs = length > 0 && !is_control(character) && !is_bidi_control(character) &&
                              forbidden.find(text) == std::string_view::npos;
         if (belongs) kept += text;
         at += std::max<std::size_t>(length, 1);
@@ -32,7 +32,7 @@ std::string plain_file_name(std::string_view name, std::string_view forbidden) {
 }
 
 std::string with_suffix(std::string_view name, std::string_view suffix) {
-    std::size_t kept = std::min(name.size(), kLongestName - suffix.size());
+    std::size_t kept = std::min(name.size(), kMaxNameLength - suffix.size());
     const auto is_inside_character = [&] { return kept < name.size() && (name[kept] & 0xC0) == 0x80; };
     while (kept > 0 && is_inside_character()) --kept;
     return std::string(name.substr(0, kept)) + std::string(suffix);
@@ -46,9 +46,9 @@ std::string_view without_dots_around(std::string_view name) {
 
 bool is_device_name(std::string_view name) {
     const std::string_view stem = name.substr(0, name.find('.'));
-    if (is_any_of(stem, {"CON", "PRN", "AUX", "NUL"})) return true;
-    return stem.size() == 4 && is_any_of(stem.substr(0, 3), {"COM", "LPT"}) && stem[3] >= '1' &&
-           stem[3] <= '9';
+    if (equals_any_ignoring_case(stem, {"CON", "PRN", "AUX", "NUL"})) return true;
+    return stem.size() == 4 && equals_any_ignoring_case(stem.substr(0, 3), {"COM", "LPT"}) &&
+           stem[3] >= '1' && stem[3] <= '9';
 }
 
 }  // namespace quillomar::base

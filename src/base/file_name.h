@@ -18,7 +18,7 @@ std::string_view without_dots_around(std::string_view name);
 
 /// Returns true for characters that reverse the text after them. With one of them before "gnp.sh", a script
 /// looks like an image file.
-bool turns_text(char32_t character);
+bool is_bidi_control(char32_t character);
 
 /// Returns true if some platforms treat the name as a device, regardless of its extension.
 bool is_device_name(std::string_view name);

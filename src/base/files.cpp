@@ -13,7 +13,7 @@ namespace {
 
 /// If root has created a file in another user's folder, as with sudo, makes that user its owner. Otherwise
 /// the user's own programs couldn't open it.
-void give_to_owner_of_folder(const FileDescriptor& made, const std::filesystem::path& path) {
+void chown_to_folder_owner(const FileDescriptor& made, const std::filesystem::path& path) {
     struct stat folder {};
     if (::geteuid() != 0 || ::stat(folder_of(path).c_str(), &folder) != 0 || folder.st_uid == 0) return;
     std::ignore = ::fchown(made.get(), folder.st_uid, folder.st_gid);
@@ -28,7 +28,7 @@ std::expected<FileDescriptor, IoError> open_file(const std::filesystem::path& pa
     }
     TRY(std::size_t fd, retry_interrupted([&] { return ::open(path.c_str(), flags | O_CLOEXEC, mode); }));
     FileDescriptor file(static_cast<int>(fd));
-    if ((flags & O_EXCL) != 0) give_to_owner_of_folder(file, path);
+    if ((flags & O_EXCL) != 0) chown_to_folder_owner(file, path);
     return file;
 }
 
@@ -91,13 +91,13 @@ Outcome<IoError> create_folders(const std::filesystem::path& folder, mode_t mode
     TRY_DO(create_folders(folder.parent_path(), mode));
     if (::mkdir(folder.c_str(), mode) == 0) {
         if (auto made = open_file(folder, O_RDONLY | O_DIRECTORY | O_NOFOLLOW)) {
-            give_to_owner_of_folder(*made, folder);
+            chown_to_folder_owner(*made, folder);
         }
         return {};
     }
     IoError error = IoError::last();
-    bool made_by_another = ::stat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
-    return made_by_another ? Outcome<IoError>() : fail(error);
+    bool already_exists = ::stat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
+    return already_exists ? Outcome<IoError>() : fail(error);
 }
 
 std::filesystem::path folder_of(const std::filesystem::path& path) {

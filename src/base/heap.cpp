@@ -8,7 +8,7 @@
 #include <cstdlib>
 #include <vector>
 
-#include "base/bands.h"
+#include "base/parallel_for.h"
 
 namespace quillomar::base {
 namespace {
@@ -17,28 +17,28 @@ constexpr std::size_t kPage = 4096;
 constexpr std::size_t kHugePage = 2 * 1024 * 1024;  // the system provides huge pages 20 times faster
 /// The allocator stores one word per block, so these blocks fill whole pages without gaps.
 constexpr std::size_t kBlock = kHugePage - sizeof(std::size_t);
-constexpr std::size_t kLeastBlocks = 8;  // minimum number of blocks per thread
+constexpr std::size_t kMinBlocks = 8;  // minimum number of blocks per thread
 
-std::atomic<bool> keeps = false;
+std::atomic<bool> keeps_memory = false;
 
 }  // namespace
 
-void share_memory_between_threads() { mallopt(M_ARENA_MAX, 1); }
+void use_single_malloc_arena() { mallopt(M_ARENA_MAX, 1); }
 
 void keep_released_memory() {
-    share_memory_between_threads();  // other arenas can't hold large blocks
-    keeps = mallopt(M_MMAP_MAX, 0) && mallopt(M_TRIM_THRESHOLD, INT_MAX);
+    use_single_malloc_arena();  // other arenas can't hold large blocks
+    keeps_memory = mallopt(M_MMAP_MAX, 0) && mallopt(M_TRIM_THRESHOLD, INT_MAX);
 }
 
-void fetch_memory(std::size_t bytes) {
-    if (!keeps) return;
+void prefault_memory(std::size_t bytes) {
+    if (!keeps_memory) return;
     std::vector<volatile std::uint8_t*> blocks(bytes / kHugePage);
     for (auto& block : blocks) {
         void* memory = ::memalign(kHugePage, kBlock);
         if (memory != nullptr) ::madvise(memory, kHugePage, MADV_HUGEPAGE);
         block = static_cast<volatile std::uint8_t*>(memory);
     }
-    in_bands(blocks.size(), kLeastBlocks, [&](std::size_t first, std::size_t last) {
+    parallel_for(blocks.size(), kMinBlocks, [&](std::size_t first, std::size_t last) {
         for (std::size_t i = first; i < last; ++i) {
             for (std::size_t byte = 0; blocks[i] != nullptr && byte < kBlock; byte += kPage)
                 blocks[i][byte] = 0;
@@ -47,6 +47,6 @@ void fetch_memory(std::size_t bytes) {
     for (const auto block : blocks) std::free(const_cast<std::uint8_t*>(block));
 }
 
-void give_back_memory() { malloc_trim(0); }
+void trim_heap() { malloc_trim(0); }
 
 }  // namespace quillomar::base

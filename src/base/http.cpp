@@ -13,7 +13,7 @@
 #include "base/end_process.h"
 #include "base/result.h"
 #include "base/socket_address.h"
-#include "base/words.h"
+#include "base/strings.h"
 
 namespace quillomar::base {
 namespace {
@@ -101,7 +101,7 @@ class HttpClient::Connection {
         if (!easy_ || !multi_) end_process("cannot set up HTTP");
     }
     ~Connection() {
-        const BrokenPipeIsNoSignal quiet;  // TLS sends a closing message, even if the peer is gone
+        const ScopedSigpipeBlock quiet;  // TLS sends a closing message, even if the peer is gone
         easy_.reset();
         multi_.reset();
     }
@@ -239,14 +239,14 @@ void HttpClient::Connection::set_body(const HttpRequest& request) {
 }
 
 std::optional<CURLcode> HttpClient::Connection::perform(const std::stop_token& stop) {
-    constexpr int kLongestWaitMs = 10'000;  // libcurl has its own timeouts, and a stop request wakes it
-    const BrokenPipeIsNoSignal quiet;
+    constexpr int kMaxWaitMs = 10'000;  // libcurl has its own timeouts, and a stop request wakes it
+    const ScopedSigpipeBlock quiet;
     const std::stop_callback wake(stop, [this] { curl_multi_wakeup(multi_.get()); });
     curl_multi_add_handle(multi_.get(), easy_.get());
     int running = 1;
     while (running > 0 && !stop.stop_requested()) {
         if (curl_multi_perform(multi_.get(), &running) != CURLM_OK) break;
-        if (running > 0) curl_multi_poll(multi_.get(), nullptr, 0, kLongestWaitMs, nullptr);
+        if (running > 0) curl_multi_poll(multi_.get(), nullptr, 0, kMaxWaitMs, nullptr);
     }
     int left = 0;
     const CURLMsg* done = curl_multi_info_read(multi_.get(), &left);
@@ -260,11 +260,11 @@ std::optional<CURLcode> HttpClient::Connection::perform(const std::stop_token& s
 /// By the next request, the network may have changed, so that the open connection no longer works. If there
 /// is no answer, the request is soon repeated on a new connection.
 void HttpClient::Connection::doubt_open_connection() {
-    constexpr unsigned kPatienceMs = 3000;
+    constexpr unsigned kTimeoutMs = 3000;
     curl_socket_t socket = CURL_SOCKET_BAD;
     curl_easy_getinfo(easy_.get(), CURLINFO_ACTIVESOCKET, &socket);
     if (socket == CURL_SOCKET_BAD) return;
-    ::setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &kPatienceMs, sizeof kPatienceMs);
+    ::setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &kTimeoutMs, sizeof kTimeoutMs);
 }
 
 std::size_t HttpClient::Connection::take_body(char* bytes, std::size_t, std::size_t size, void* to) {

@@ -85,8 +85,9 @@ TEST(Http, ReportsTheKindOfEachFailure) {
     EXPECT_EQ(get("/slow").error().kind, Kind::Timeout);
     EXPECT_EQ(get("/").error().kind, Kind::Broken);
     // the TCP port with the same number is free, or refuses the connection, too
-    const auto nobody = testing::loopback_socket();
-    EXPECT_EQ(client.send({.url = "http://" + nobody.local_address()->text()}).error().kind, Kind::Connect);
+    const auto silent_socket = testing::loopback_socket();
+    EXPECT_EQ(client.send({.url = "http://" + silent_socket.local_address()->text()}).error().kind,
+              Kind::Connect);
 }
 
 TEST(Http, HandshakeHasAShorterTimeout) {
@@ -122,7 +123,7 @@ TEST(Http, StopRequestCancelsARequest) {
 }
 
 TEST(Http, VerifiesServerAndClientCertificates) {
-    const testing::CertificateAuthority authority, stranger;
+    const testing::CertificateAuthority authority, other_authority;
     const auto me = authority.issue("DNS:client");
     const auto kind = [](HttpServer& server, HttpClient::Settings settings) {
         const auto reply = HttpClient(std::move(settings)).send({.url = server.url()});
@@ -134,7 +135,7 @@ TEST(Http, VerifiesServerAndClientCertificates) {
     EXPECT_EQ(kind(server, {trusted, me.certificate, me.private_key}), std::nullopt);
     EXPECT_EQ(kind(other, {trusted, me.certificate, me.private_key}), Kind::Tls);
     EXPECT_EQ(kind(server, {std::nullopt, me.certificate, me.private_key}), Kind::Tls);
-    EXPECT_EQ(kind(server, {stranger.certificate(), me.certificate, me.private_key}), Kind::Tls);
+    EXPECT_EQ(kind(server, {other_authority.certificate(), me.certificate, me.private_key}), Kind::Tls);
     EXPECT_NE(kind(server, {trusted}), std::nullopt) << "client without a certificate";
     EXPECT_EQ(server.requests().size(), 1u);
 }

@@ -13,7 +13,7 @@
 namespace quillomar::base {
 namespace {
 
-constexpr std::size_t kMostLevels = 127;
+constexpr std::size_t kMaxLevels = 127;
 
 /// Passes the document to the parser and counts the processed bytes.
 class CountingIterator {
@@ -95,7 +95,7 @@ class Builder : public nlohmann::json_sax<nlohmann::json> {
     std::size_t position() const { return static_cast<std::size_t>(reached_ - document_.data()); }
 
     bool open(JsonValue container) {
-        if (open_.size() == kMostLevels) return stop("recursion limit exceeded", position());
+        if (open_.size() == kMaxLevels) return stop("recursion limit exceeded", position());
         open_.push_back(std::move(container));
         return true;
     }

@@ -21,10 +21,10 @@ constexpr std::size_t kAtOnce = PIPE_BUF;  // if poll() reports space in a pipe,
 std::atomic<bool> dated = false;
 
 std::string with_times(std::string_view text) {
-    static bool begins = true;  // guarded by the stream's lock
+    static bool at_line_start = true;  // guarded by the stream's lock
     std::string lines;
     for (const char c : text) {
-        if (std::exchange(begins, c == '\n')) lines += log_line_start();
+        if (std::exchange(at_line_start, c == '\n')) lines += log_line_start();
         lines += c;
     }
     return lines;

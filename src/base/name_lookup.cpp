@@ -8,7 +8,7 @@
 
 #include "base/native_address.h"
 #include "base/result.h"
-#include "base/words.h"
+#include "base/strings.h"
 
 namespace quillomar::base {
 

@@ -5,14 +5,14 @@
 namespace quillomar::base {
 namespace {
 
-constexpr std::size_t kMostKeys = 256;
+constexpr std::size_t kMaxKeys = 256;
 
 }  // namespace
 
 bool KeyedRateLimiter::allow(Key key, Instant now, Duration interval) {
     while (!recent_.empty() && now - recent_.front().second > interval) recent_.pop_front();
     auto is_key = [&](const auto& entry) { return entry.first == key; };
-    if (recent_.size() >= kMostKeys || std::any_of(recent_.begin(), recent_.end(), is_key)) return false;
+    if (recent_.size() >= kMaxKeys || std::any_of(recent_.begin(), recent_.end(), is_key)) return false;
     recent_.emplace_back(key, now);
     return true;
 }
@@ -44,7 +44,7 @@ bool FramePacingBucket::take(Instant now, Duration interval) {
     using Seconds = std::chrono::duration<double>;
     if (last_refill_) {
         double frames = Seconds(now - *last_refill_) / std::max<Seconds>(interval, 1us);
-        tokens_ = std::min(tokens_ + frames, kMostTokens);
+        tokens_ = std::min(tokens_ + frames, kMaxTokens);
     }
     last_refill_ = now;
     if (tokens_ < 1) return false;

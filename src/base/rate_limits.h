@@ -12,23 +12,23 @@
 /// Small rate limiters. Not thread-safe. The caller passes the current time.
 namespace quillomar::base {
 
-/// The pause after consecutive failures: `first`, doubled with each failure, up to `most`.
+/// The pause after consecutive failures: `first`, doubled with each failure, up to `max`.
 struct Backoff {
     Duration first;
-    Duration most;
+    Duration max;
 
     /// Returns zero if there was no failure.
     constexpr Duration after(std::uint32_t failures) const {
         Duration wait = failures == 0 ? Duration(0) : first;
-        for (; failures > 1 && wait < most; --failures) wait *= 2;
-        return std::min(wait, most);
+        for (; failures > 1 && wait < max; --failures) wait *= 2;
+        return std::min(wait, max);
     }
 };
 
 /// Counts frequent events, to log only the first one and then one of every N.
-class RareLogLine {
+class LogEveryN {
  public:
-    explicit RareLogLine(std::uint64_t every) : every_(every) {}
+    explicit LogEveryN(std::uint64_t every) : every_(every) {}
 
     /// Returns true if this event should be logged.
     bool add(std::uint64_t more = 1) {
@@ -36,7 +36,7 @@ class RareLogLine {
         return more > 0 && (before == 0 || before / every_ != total_ / every_);
     }
     /// Returns the result of the next add().
-    bool due_next() const { return RareLogLine(*this).add(); }
+    bool due_next() const { return LogEveryN(*this).add(); }
     std::uint64_t total() const { return total_; }
 
  private:
@@ -58,32 +58,34 @@ class KeyedRateLimiter {
 /// Limits the number of events per second for each key, such as an address, so that a flood affects only its
 /// sender.
 template <typename Key>
-class ShareLimiter {
+class PerKeyRateLimiter {
  public:
-    explicit ShareLimiter(std::uint32_t each) : each_(each) {}
+    explicit PerKeyRateLimiter(std::uint32_t each) : each_(each) {}
 
     bool allow(const Key& key, Instant now) {
         if (now - swept_ >= kWindow) {
-            std::erase_if(shares_, [&](const auto& share) { return now - share.second.begun >= kWindow; });
+            std::erase_if(shares_,
+                          [&](const auto& share) { return now - share.second.started_at >= kWindow; });
             swept_ = now;
         }
-        if (shares_.size() >= kMostKeys && !shares_.contains(key)) return false;
+        if (shares_.size() >= kMaxKeys && !shares_.contains(key)) return false;
         Share& share = shares_.try_emplace(key, Share{now, 0}).first->second;
-        if (now - share.begun >= kWindow) share = {now, 0};
+        if (now - share.started_at >= kWindow) share = {now, 0};
         return share.taken < each_ && ++share.taken;
     }
     /// Returns the result of allow() without counting the event.
     bool would_allow(const Key& key, Instant now) const {
         const auto share = shares_.find(key);
-        return share == shares_.end() || share->second.taken < each_ || now - share->second.begun >= kWindow;
+        return share == shares_.end() || share->second.taken < each_ ||
+               now - share->second.started_at >= kWindow;
     }
 
  private:
     static constexpr Duration kWindow = 1s;  // starts with the first event of the key
-    static constexpr std::size_t kMostKeys = 100'000;
+    static constexpr std::size_t kMaxKeys = 100'000;
 
     struct Share {
-        Instant begun;
+        Instant started_at;
         std::uint32_t taken;
     };
 
@@ -121,7 +123,7 @@ class RequestCoalescer {
         return std::exchange(pending_, std::nullopt);
     }
     /// Returns the time at which poll() will return a request.
-    Instant due() const {
+    Instant next_due() const {
         if (!pending_) return Instant::max();
         const Instant cooled = last_applied_ ? *last_applied_ + min_interval_ : Instant::min();
         return std::max(deferred_until_.value_or(Instant::min()), cooled);
@@ -160,7 +162,7 @@ class CooldownGate {
     /// Returns true once after a refused request, when the interval is over.
     bool take_pending(Instant now);
     /// Returns the time at which take_pending() will return true.
-    Instant due() const { return pending_ ? *last_pass_ + min_interval_ : Instant::max(); }
+    Instant next_due() const { return pending_ ? *last_pass_ + min_interval_ : Instant::max(); }
 
     std::uint64_t coalesced() const { return coalesced_; }
     Duration min_interval() const { return min_interval_; }
@@ -201,9 +203,9 @@ class FramePacingBucket {
     Instant ready_at(Duration interval) const;
 
  private:
-    static constexpr double kMostTokens = 1.75;
+    static constexpr double kMaxTokens = 1.75;
 
-    double tokens_ = kMostTokens;
+    double tokens_ = kMaxTokens;
     std::optional<Instant> last_refill_;
 };
 

@@ -15,8 +15,8 @@ TEST(Backoff, DoublesUpToTheMaximumDelay) {
     EXPECT_EQ(kBackoff.after(~0U), 60s);
 }
 
-TEST(RareLogLine, IsDueForTheFirstEventAndEachFullMultiple) {
-    RareLogLine line(10);
+TEST(LogEveryN, IsDueForTheFirstEventAndEachFullMultiple) {
+    LogEveryN line(10);
     EXPECT_FALSE(line.add(0));
     EXPECT_TRUE(line.add());
     EXPECT_FALSE(line.add(8));
@@ -42,8 +42,8 @@ TEST(KeyedRateLimiter, RefusesNewKeysWhenFull) {
     EXPECT_TRUE(limiter.allow({256, 0}, kStart + 36ms));
 }
 
-TEST(ShareLimiter, FloodOfNewKeysBlocksOnlyNewKeysForOneSecond) {
-    ShareLimiter<int> limiter(2);
+TEST(PerKeyRateLimiter, FloodOfNewKeysBlocksOnlyNewKeysForOneSecond) {
+    PerKeyRateLimiter<int> limiter(2);
     EXPECT_TRUE(limiter.allow(0, kStart));
     for (int key = 1; key < 100'000; ++key) EXPECT_TRUE(limiter.allow(key, kStart + 1ms));
     EXPECT_FALSE(limiter.allow(-1, kStart + 1ms));

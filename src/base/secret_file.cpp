@@ -9,7 +9,7 @@
 #include <set>
 
 #include "base/files.h"
-#include "base/immortal.h"
+#include "base/make_leaked.h"
 #include "base/system_call.h"
 
 namespace quillomar::base {
@@ -30,7 +30,7 @@ Outcome<IoError> restrict_to_owner(const std::filesystem::path& path) {
 /// Returns true for the first call with this path.
 bool first_repair_warning_for(const std::filesystem::path& path) {
     static std::mutex warned_lock;
-    static auto& warned = immortal<std::set<std::filesystem::path>>();
+    static auto& warned = make_leaked<std::set<std::filesystem::path>>();
     std::lock_guard lock(warned_lock);
     return warned.insert(path).second;
 }

@@ -18,7 +18,7 @@ namespace fs = std::filesystem;
 using Step = StoreError::Step;
 
 constexpr mode_t kOwnerOnly = 0600;
-constexpr mode_t kRightsOfOthers = 077;
+constexpr mode_t kGroupAndOthers = 077;
 
 Outcome<IoError> outcome(int result) {
     if (result != 0) return fail(IoError::last());
@@ -93,7 +93,7 @@ Outcome<StoreError> store_file(const fs::path& path, ByteView bytes, mode_t mode
     return store(path, bytes, mode, &PendingFile::publish);
 }
 
-Outcome<StoreError> store_note(const fs::path& path, ByteView bytes, mode_t mode) {
+Outcome<StoreError> store_file_without_sync(const fs::path& path, ByteView bytes, mode_t mode) {
     TRY(PendingFile pending, begin(path, mode));
     if (auto written = write_all(pending.file(), bytes); !written)
         return fail(StoreError{Step::Write, pending.temporary(), written.error()});
@@ -103,11 +103,11 @@ Outcome<StoreError> store_note(const fs::path& path, ByteView bytes, mode_t mode
 }
 
 Outcome<StoreError> store_new_secret(const fs::path& path, ByteView bytes,
-                                     const std::function<void(const IoError&)>& tell_refusal) {
+                                     const std::function<void(const IoError&)>& on_refused) {
     auto stored = store(path, bytes, kOwnerOnly, &PendingFile::publish_new);
     if (stored || stored.error().step != Step::Publish) return stored;
     if (stored.error().error.kind() == IoErrorKind::AlreadyExists) return stored;
-    if (tell_refusal) tell_refusal(stored.error().error);
+    if (on_refused) on_refused(stored.error().error);
 
     auto file = create_new_secret_file(path);
     if (!file) return fail(StoreError{Step::Create, path, file.error()});
@@ -131,7 +131,7 @@ std::vector<std::string> remove_all_stale_temporaries(const fs::path& folder, Du
 
 std::expected<PendingFile, IoError> PendingFile::create(const fs::path& target, mode_t mode) {
     fs::path temporary = temporary_name(target);
-    const bool is_secret = (mode & kRightsOfOthers) == 0;
+    const bool is_secret = (mode & kGroupAndOthers) == 0;
     TRY(FileDescriptor file, is_secret ? create_new_secret_file(temporary)
                                        : open_file(temporary, O_WRONLY | O_CREAT | O_EXCL, mode));
     return PendingFile(std::move(file), std::move(temporary), target);

@@ -17,7 +17,7 @@ TEST(StoredFile, ReplacesAtomicallyAndLeavesNoTemporaryFiles) {
     TemporaryFolder folder;
     fs::path file = folder / "state.json";
     ASSERT_TRUE(store_file(file, bytes_of("first"), 0600));
-    ASSERT_TRUE(store_note(file, bytes_of("second"), 0600));
+    ASSERT_TRUE(store_file_without_sync(file, bytes_of("second"), 0600));
     EXPECT_EQ(read_text_file(file, 6), "second");
     ASSERT_TRUE(store_file(file, bytes_of("third"), 0600));
     EXPECT_EQ(read_text_file(file, 6), "third");

@@ -22,7 +22,7 @@ Duration time_suspended() {
     return read(CLOCK_BOOTTIME) - running;
 }
 
-bool sleep_through(Duration time, const std::stop_token& stop) {
+bool sleep_including_suspend(Duration time, const std::stop_token& stop) {
     const FileDescriptor timer(::timerfd_create(CLOCK_BOOTTIME, TFD_CLOEXEC));
     const itimerspec end{.it_interval = {},
                          .it_value = {.tv_sec = static_cast<time_t>(time / 1s),

@@ -13,6 +13,6 @@ Duration time_suspended();
 
 /// Blocks for this time, including the time for which the computer is suspended. Returns false if a stop is
 /// requested.
-bool sleep_through(Duration time, const std::stop_token& stop = {});
+bool sleep_including_suspend(Duration time, const std::stop_token& stop = {});
 
 }  // namespace quillomar::base

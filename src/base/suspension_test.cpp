@@ -13,7 +13,7 @@ namespace {
 /// A stopped process continues its other waits afterwards, like one on a suspended computer.
 TEST(Suspension, CountsTowardsTheSleepingTime) {
     const pid_t sleeper = ::fork();
-    if (sleeper == 0) ::_exit(sleep_through(1s) ? 0 : 1);
+    if (sleeper == 0) ::_exit(sleep_including_suspend(1s) ? 0 : 1);
     std::this_thread::sleep_for(50ms);  // the process waits by then
     ::kill(sleeper, SIGSTOP);
     std::this_thread::sleep_for(1s);
@@ -27,9 +27,9 @@ TEST(Suspension, CountsTowardsTheSleepingTime) {
 
 TEST(Suspension, EndsWhenAStopIsRequested) {
     std::stop_source stop;
-    EXPECT_TRUE(sleep_through(1ms, stop.get_token()));
+    EXPECT_TRUE(sleep_including_suspend(1ms, stop.get_token()));
     stop.request_stop();
-    EXPECT_FALSE(sleep_through(1h, stop.get_token()));
+    EXPECT_FALSE(sleep_including_suspend(1h, stop.get_token()));
 }
 
 }  // namespace

@@ -16,8 +16,8 @@ namespace quillomar::base {
 namespace {
 
 constexpr std::size_t kSentAtOnce = 64;
-constexpr std::size_t kMostJoined = 64;
-constexpr std::size_t kMostJoinedBytes = 65000;
+constexpr std::size_t kMaxJoined = 64;
+constexpr std::size_t kMaxJoinedBytes = 65000;
 
 /// True as long as all network devices have supported segmentation offload.
 std::atomic<bool> devices_cut = true;
@@ -46,8 +46,11 @@ struct DatagramBatch::Headers : MessageHeaders {
     using MessageHeaders::MessageHeaders;
 };
 struct OutgoingBatch::Headers : MessageHeaders {
-    explicit Headers(std::size_t most)
-        : MessageHeaders(most), datagrams(most), joined(most), latest(std::bit_ceil(2 * most)) {}
+    explicit Headers(std::size_t max_datagrams)
+        : MessageHeaders(max_datagrams),
+          datagrams(max_datagrams),
+          joined(max_datagrams),
+          latest(std::bit_ceil(2 * max_datagrams)) {}
 
     struct Datagram {
         ByteView bytes;
@@ -62,8 +65,8 @@ struct OutgoingBatch::Headers : MessageHeaders {
         alignas(cmsghdr) char cut[CMSG_SPACE(sizeof(std::uint16_t))];
 
         bool takes(std::size_t size) const {
-            return !complete && size > 0 && size <= each && count < kMostJoined &&
-                   (count + 1) * each <= kMostJoinedBytes;
+            return !complete && size > 0 && size <= each && count < kMaxJoined &&
+                   (count + 1) * each <= kMaxJoinedBytes;
         }
     };
 
@@ -97,7 +100,7 @@ struct OutgoingBatch::Headers : MessageHeaders {
             header.msg_namelen = addresses[i].length;
             header.msg_iov = &parts[first];
             first += joined[i].count;
-            if (joined[i].count > 1) tell_cut(header, joined[i]);
+            if (joined[i].count > 1) set_segment_size(header, joined[i]);
         }
         for (std::size_t i = 0; i < added; ++i) {
             msghdr& header = messages[datagrams[i].message].msg_hdr;
@@ -105,7 +108,7 @@ struct OutgoingBatch::Headers : MessageHeaders {
             header.msg_iov[header.msg_iovlen++] = {const_cast<std::uint8_t*>(bytes.data()), bytes.size()};
         }
     }
-    static void tell_cut(msghdr& header, Joined& message) {
+    static void set_segment_size(msghdr& header, Joined& message) {
         header.msg_control = message.cut;
         header.msg_controllen = sizeof message.cut;
         cmsghdr* const cut = CMSG_FIRSTHDR(&header);
@@ -125,16 +128,18 @@ struct OutgoingBatch::Headers : MessageHeaders {
 };
 
 DatagramBatch::DatagramBatch(std::size_t datagrams, std::size_t bytes_each)
-    : bytes_each_(bytes_each), room_(datagrams * bytes_each), headers_(std::make_unique<Headers>(datagrams)) {
+    : bytes_each_(bytes_each),
+      buffer_(datagrams * bytes_each),
+      headers_(std::make_unique<Headers>(datagrams)) {
     for (std::size_t i = 0; i < datagrams; ++i) {
-        headers_->parts[i] = {room_.data() + i * bytes_each, bytes_each};
+        headers_->parts[i] = {buffer_.data() + i * bytes_each, bytes_each};
     }
 }
 
 DatagramBatch::~DatagramBatch() = default;
 
 std::span<std::uint8_t> DatagramBatch::bytes(std::size_t index) {
-    return {room_.data() + index * bytes_each_, headers_->messages[index].msg_len};
+    return {buffer_.data() + index * bytes_each_, headers_->messages[index].msg_len};
 }
 
 SocketAddress DatagramBatch::source(std::size_t index) const { return headers_->addresses[index].address(); }
@@ -202,9 +207,9 @@ std::expected<std::size_t, IoError> UdpSocket::send_some_to(std::span<const Byte
         return joined;
     }
     if (!sent) return fail(sent.error());
-    std::size_t went_out = 0;
-    for (std::size_t i = 0; i < *sent; ++i) went_out += headers.joined[i].count;
-    return went_out;
+    std::size_t datagrams_sent = 0;
+    for (std::size_t i = 0; i < *sent; ++i) datagrams_sent += headers.joined[i].count;
+    return datagrams_sent;
 }
 
 Outcome<IoError> UdpSocket::send_all_to(std::span<const ByteView> datagrams,

@@ -69,7 +69,7 @@ class DatagramBatch {
 
     std::size_t bytes_each_;
     std::size_t received_ = 0;
-    Bytes room_;
+    Bytes buffer_;
     std::unique_ptr<Headers> headers_;
 };
 

@@ -5,7 +5,7 @@
 
 #include "base/channel.h"
 #include "base/testing/loopback.h"
-#include "base/testing/no_descriptors_left.h"
+#include "base/testing/scoped_descriptor_exhaustion.h"
 #include "base/thread.h"
 
 namespace quillomar::base {
@@ -133,7 +133,7 @@ TEST(Waker, StoppableWaitNeedsNoFileDescriptor) {
     std::stop_source stop;
     bool slept = true;
     std::thread waiting([&] {  // a thread that hasn't waited for anything yet
-        const testing::NoDescriptorsLeft none;
+        const testing::ScopedDescriptorExhaustion none;
         EXPECT_FALSE(Waker::create());
         EXPECT_TRUE(sleep_until(monotonic_now() + 10ms, stop.get_token()));
         slept = sleep_until(monotonic_now() + 10s, stop.get_token());
@@ -148,7 +148,7 @@ TEST(Waker, ChannelValueWakesASocketWait) {
     UdpSocket socket = testing::loopback_socket();
     auto waker = std::make_shared<Waker>();
     Channel<int> channel;
-    channel.wakes(waker);
+    channel.set_waker(waker);
     EXPECT_FALSE(wait_for_input({socket.fd(), waker->fd()}, monotonic_now() + 10ms).value());
 
     auto other = Thread::start("sender", [&] { channel.send(5); });

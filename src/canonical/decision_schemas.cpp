@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "base/immortal.h"
+#include "base/make_leaked.h"
 #include "canonical/rules.h"
 
 namespace quillomar::canonical {
@@ -36,7 +36,7 @@ Outcome<ZqCborError> check_freshness_keys(const MapEntries& fields) {
         std::string_view operation_kind;
         Names further_keys;
     };
-    static const auto& purposes = base::immortal<const std::vector<Purpose>>(std::vector<Purpose>{
+    static const auto& purposes = base::make_leaked<const std::vector<Purpose>>(std::vector<Purpose>{
         {"first_contact", {}},
         {"cert_expired_refresh", {}},
         {"returning_rotation_walk", {}},
@@ -111,7 +111,7 @@ Outcome<ZqCborError> check_positive_additions(const MapEntries& fields) {
 }  // namespace
 
 const Schemas& decision_schemas() {
-    static const auto& schemas = base::immortal<const Schemas>(Schemas{
+    static const auto& schemas = base::make_leaked<const Schemas>(Schemas{
         {"ZQ-signed-decision-object-v1",
          {
              keys(

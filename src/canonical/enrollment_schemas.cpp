@@ -1,4 +1,4 @@
-#include "base/immortal.h"
+#include "base/make_leaked.h"
 #include "canonical/host_enrollment_binding.h"
 #include "canonical/rules.h"
 
@@ -21,7 +21,7 @@ Outcome<ZqCborError> check_acl_scope(const MapEntries& fields) {
 }  // namespace
 
 const Schemas& enrollment_schemas() {
-    static const auto& schemas = base::immortal<const Schemas>(Schemas{
+    static const auto& schemas = base::make_leaked<const Schemas>(Schemas{
         {"ZQ-host-enrollment-v1",
          {
              keys({"operation_kind", "account_id", "host_id", "host_pubkey", "host_key_generation",

@@ -1,4 +1,4 @@
-#include "base/immortal.h"
+#include "base/make_leaked.h"
 #include "canonical/rules.h"
 
 namespace quillomar::canonical {
@@ -7,7 +7,7 @@ using namespace rules;
 using enum ZqCborError;
 
 const Schemas& governance_schemas() {
-    static const auto& schemas = base::immortal<const Schemas>(Schemas{
+    static const auto& schemas = base::make_leaked<const Schemas>(Schemas{
         {"ZQ-controller-change-auth-v1",
          {
              keys({"version", "operation_kind", "account_id", "authorizing_decision_id",

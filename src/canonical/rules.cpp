@@ -163,10 +163,10 @@ Rule digest_if_bytes(std::string_view name) {
     };
 }
 
-Rule in_range(std::string_view name, std::uint64_t least, std::uint64_t most, ZqCborError error) {
+Rule in_range(std::string_view name, std::uint64_t min, std::uint64_t max, ZqCborError error) {
     return [=](const MapEntries& fields) {
         auto number = fields.uint_field(name);
-        return require(number && *number >= least && *number <= most, error);
+        return require(number && *number >= min && *number <= max, error);
     };
 }
 
@@ -181,8 +181,8 @@ Rule below(std::string_view lesser, std::string_view greater, ZqCborError error)
 Rule not_below(std::string_view name, std::string_view floor, ZqCborError error) {
     return [=](const MapEntries& fields) {
         auto number = fields.uint_field(name);
-        auto least = fields.uint_field(floor);
-        return require(number && least && *number >= *least, error);
+        auto min = fields.uint_field(floor);
+        return require(number && min && *number >= *min, error);
     };
 }
 

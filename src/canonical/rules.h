@@ -32,7 +32,7 @@ Rule digest(std::string_view name, ZqCborError unless_bytes = ZqCborError::Wrong
 Rule digest_if_bytes(std::string_view name);
 
 // Numbers
-Rule in_range(std::string_view name, std::uint64_t least, std::uint64_t most, ZqCborError error);
+Rule in_range(std::string_view name, std::uint64_t min, std::uint64_t max, ZqCborError error);
 Rule below(std::string_view lesser, std::string_view greater, ZqCborError error);
 Rule not_below(std::string_view name, std::string_view floor, ZqCborError error);
 /// Requires a number from 1 to the number of items in the array.

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <set>
 
-#include "base/immortal.h"
+#include "base/make_leaked.h"
 #include "canonical/identifiers.h"
 #include "canonical/rules.h"
 #include "canonical/trust_snapshot.h"
@@ -99,7 +99,7 @@ Outcome<ZqCborError> check_separate_digests(const MapEntries& fields) {
 }  // namespace
 
 const Schemas& trust_snapshot_schemas() {
-    static const auto& schemas = base::immortal<const Schemas>(Schemas{
+    static const auto& schemas = base::make_leaked<const Schemas>(Schemas{
         {TrustSnapshotBody::kSchema,
          {
              keys({"epoch", "version", "account_id", "acl_version", "issued_at_ms", "expires_at_ms",

@@ -19,7 +19,7 @@ const AvLibrary& av() {
     return library;
 }
 
-std::string failed_call(std::string_view call, int status) {
+std::string call_error_message(std::string_view call, int status) {
     char text[AV_ERROR_MAX_STRING_SIZE] = {};
     av().av_strerror(status, text, sizeof text);
     return fmt::format("{} returned {} ({})", call, status, text);

@@ -50,7 +50,7 @@ class AvLibrary {
 const AvLibrary& av();
 
 /// Returns a message such as `avcodec_send_frame returned -12 (Cannot allocate memory)`.
-std::string failed_call(std::string_view call, int status);
+std::string call_error_message(std::string_view call, int status);
 
 template <typename T, auto release>
 struct ReleaseAv {

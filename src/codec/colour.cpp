@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "base/bands.h"
+#include "base/parallel_for.h"
 #include "base/vectorised.h"
 
 // The loops are written so that the compiler can vectorize them: 16-bit arithmetic wherever it is exact,
@@ -165,7 +165,7 @@ void i420_to_i444(const uint8_t* i420, uint32_t width, uint32_t height, uint8_t*
 
 void planes_to_bgra(const DecodedPlanes& planes, uint8_t* bgra) {
     const size_t width = planes.width;
-    base::in_bands(planes.height, base::least_rows(width), [&](size_t first, size_t last) {
+    base::parallel_for(planes.height, base::min_rows_per_thread(width), [&](size_t first, size_t last) {
         Bytes doubled(planes.full_chroma ? 0 : 2 * (width + 1));
         for (size_t row = first; row < last; ++row) {
             const auto line = static_cast<std::ptrdiff_t>(row);

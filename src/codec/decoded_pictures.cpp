@@ -7,8 +7,8 @@
 namespace quillomar::codec {
 
 bool may_decode(std::uint32_t width, std::uint32_t height) {
-    constexpr std::uint64_t kMostPixels = std::uint64_t{kLargestSide} * kLargestSide;
-    return std::max(width, height) <= 16384 && std::uint64_t{width} * height <= kMostPixels;
+    constexpr std::uint64_t kMaxPixels = std::uint64_t{kMaxSide} * kMaxSide;
+    return std::max(width, height) <= 16384 && std::uint64_t{width} * height <= kMaxPixels;
 }
 
 std::expected<DecodedFrame, CodecError> DecodedPictures::take(const DecodedPlanes& planes) {

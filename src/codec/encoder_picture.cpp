@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/bands.h"
+#include "base/parallel_for.h"
 #include "base/vectorised.h"
 #include "codec/colour.h"
 
@@ -17,7 +17,7 @@ namespace {
 constexpr std::uint32_t kSide = UnfinishedBlocks::kSide;
 
 /// Copies a line of samples. Sets `differences` where the previous samples were different.
-VECTORISED void take_line(const std::uint8_t* __restrict from, std::size_t width, std::uint8_t* __restrict to,
+VECTORISED void copy_line(const std::uint8_t* __restrict from, std::size_t width, std::uint8_t* __restrict to,
                           std::uint8_t* __restrict differences) {
     for (std::size_t x = 0; x < width; ++x) {
         differences[x] |= from[x] ^ to[x];
@@ -53,7 +53,7 @@ Outcome<CodecError> EncoderPicture::take(const platform::CapturedFrame& frame) {
     if (before == pixels_) return {};
     if (frame.format == PixelFormat::Bgra8) {
         const auto* changes = frame.changes_since(before.get());
-        follow(changes ? *changes : std::vector{DirtyRect{0, 0, width_, height_}});
+        update(changes ? *changes : std::vector{DirtyRect{0, 0, width_, height_}});
     } else {
         unfinished_.open_all();
         take_planar(frame.format);
@@ -63,24 +63,25 @@ Outcome<CodecError> EncoderPicture::take(const platform::CapturedFrame& frame) {
 
 /// Updates the planes from the captured frame. Only looks at `changes`, since the rest is the same as in the
 /// previous frame.
-void EncoderPicture::follow(const std::vector<DirtyRect>& changes) {
-    const DirtyRect all = around(changes);
+void EncoderPicture::update(const std::vector<DirtyRect>& changes) {
+    const DirtyRect all = bounding_rect(changes);
     const std::uint32_t first_row = all.y / kSide;
     const std::uint32_t rows = (all.y + all.height + kSide - 1) / kSide - first_row;
     std::ranges::fill(changed_, 0);
-    base::in_bands(rows, base::least_rows(all.width) / kSide + 1, [&](std::size_t first, std::size_t last) {
-        Bytes converted(size(kSide));
-        for (std::size_t row = first_row + first; row < first_row + last; ++row) {
-            follow_row(static_cast<std::uint32_t>(row), changes, converted.data());
-        }
-    });
+    base::parallel_for(rows, base::min_rows_per_thread(all.width) / kSide + 1,
+                       [&](std::size_t first, std::size_t last) {
+                           Bytes converted(size(kSide));
+                           for (std::size_t row = first_row + first; row < first_row + last; ++row) {
+                               update_row(static_cast<std::uint32_t>(row), changes, converted.data());
+                           }
+                       });
     for (std::size_t block = 0; block < changed_.size(); ++block) {
         if (changed_[block] != 0) unfinished_.open(block);
     }
 }
 
 /// Converts the part of a row of blocks that `changes` touch, and marks the blocks that really differ.
-void EncoderPicture::follow_row(std::uint32_t row, const std::vector<DirtyRect>& changes,
+void EncoderPicture::update_row(std::uint32_t row, const std::vector<DirtyRect>& changes,
                                 std::uint8_t* converted) {
     const std::uint32_t top = row * kSide;
     const std::uint32_t height = std::min(kSide, height_ - top);
@@ -101,7 +102,7 @@ void EncoderPicture::follow_row(std::uint32_t row, const std::vector<DirtyRect>&
         Bytes differences(part.width / scale);
         for (std::size_t line = 0; line < height / scale; ++line) {
             const std::size_t at = stride * line + left / scale;
-            take_line(converted + at, differences.size(), plane + stride * (top / scale) + at,
+            copy_line(converted + at, differences.size(), plane + stride * (top / scale) + at,
                       differences.data());
         }
         std::uint8_t* changed = &changed_[std::size_t{row} * unfinished_.columns() + left / kSide];

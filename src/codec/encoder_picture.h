@@ -28,8 +28,8 @@ class EncoderPicture {
     std::size_t size(std::uint32_t rows) const {
         return full_chroma_ ? i444_size(width_, rows) : i420_size(width_, rows);
     }
-    void follow(const std::vector<platform::DirtyRect>& changes);
-    void follow_row(std::uint32_t row, const std::vector<platform::DirtyRect>& changes,
+    void update(const std::vector<platform::DirtyRect>& changes);
+    void update_row(std::uint32_t row, const std::vector<platform::DirtyRect>& changes,
                     std::uint8_t* converted);
     void take_planar(platform::PixelFormat format);
 

@@ -29,7 +29,7 @@ TEST(EncoderPicture, TracksChangedBlocks) {
         Bytes pixels(std::size_t{4} * kWidth * kHeight, 50);
         picture.take(frame(pixels)).value();
         EXPECT_TRUE(picture.unfinished().all());
-        while (!picture.unfinished().none()) picture.unfinished().encoded(20);
+        while (!picture.unfinished().all_finished()) picture.unfinished().encoded(20);
 
         pixels[4 * (17 * kWidth + 33)] = 200;  // last pixel
         pixels[4 * (3 * kWidth + 16)] = 200;   // first pixel of the second block
@@ -48,7 +48,7 @@ TEST(EncoderPicture, ComparesOnlyTheDirtyRectsOfTheCapture) {
     const Bytes grey(std::size_t{4} * kWidth * kHeight, 50);
     const auto first = frame(grey);
     picture.take(first).value();
-    while (!picture.unfinished().none()) picture.unfinished().encoded(20);
+    while (!picture.unfinished().all_finished()) picture.unfinished().encoded(20);
 
     Bytes pixels = grey;
     for (const std::size_t pixel : {0UL, 3 * kWidth + 17UL, 17 * kWidth + 33UL}) pixels[4 * pixel] = 200;
@@ -74,21 +74,21 @@ TEST(UnfinishedBlocks, AreFinishedAfterEnoughRoundsAtTheFinestQuantizer) {
     UnfinishedBlocks blocks(16, 16);
     auto rounds_until_finished = [&](int quantizer) {
         int rounds = 0;
-        for (; !blocks.none() && rounds < 100; ++rounds) blocks.encoded(quantizer);
+        for (; !blocks.all_finished() && rounds < 100; ++rounds) blocks.encoded(quantizer);
         return rounds;
     };
     blocks.encoded(40);
     EXPECT_EQ(rounds_until_finished(30), 4);
     blocks.encoded(32);
-    EXPECT_TRUE(blocks.none());
+    EXPECT_TRUE(blocks.all_finished());
     blocks.encoded(20);  // finer quantizer: the block needs more rounds
-    EXPECT_FALSE(blocks.none());
+    EXPECT_FALSE(blocks.all_finished());
     EXPECT_EQ(rounds_until_finished(20), 4);
 
     blocks.open_all();
     blocks.encoded(20);
     for (int i = 0; i < 100; ++i) blocks.encoded(40);  // coarser rounds don't count
-    EXPECT_FALSE(blocks.none());
+    EXPECT_FALSE(blocks.all_finished());
 }
 
 }  // namespace

@@ -19,10 +19,10 @@ constexpr BaseRate kBaseRates[] = {
 };
 
 /// From this number of pixels, there is a minimum bitrate. It grows with the frame size, up to
-/// kHighestFloorKbps.
+/// kMaxFloorKbps.
 constexpr std::uint64_t kFloorPixels = 1280 * 720;
 constexpr std::uint64_t kFloorKbps = 400;
-constexpr std::uint64_t kHighestFloorKbps = 1600;
+constexpr std::uint64_t kMaxFloorKbps = 1600;
 
 float normalised(float ratio) {
     return std::isfinite(ratio) ? std::clamp(ratio, 0.1F, 2.0F) : kInitialQualityRatio;
@@ -50,10 +50,10 @@ std::uint32_t base_kbps(std::uint64_t pixels) {
     return static_cast<std::uint32_t>(std::round(below.kbps + (above->kbps - below.kbps) * part));
 }
 
-std::uint32_t least_kbps(std::uint64_t pixels) {
+std::uint32_t min_kbps(std::uint64_t pixels) {
     if (pixels < kFloorPixels) return 1;
     const std::uint64_t floor = (pixels * kFloorKbps + kFloorPixels - 1) / kFloorPixels;
-    return static_cast<std::uint32_t>(std::min(floor, kHighestFloorKbps));
+    return static_cast<std::uint32_t>(std::min(floor, kMaxFloorKbps));
 }
 
 }  // namespace
@@ -63,7 +63,7 @@ EncoderSettings encoder_settings_for(std::uint32_t width, std::uint32_t height, 
     const std::uint64_t pixels = std::uint64_t{width} * height;
     const auto target = static_cast<std::uint32_t>(std::round(ratio * static_cast<float>(base_kbps(pixels))));
     return {.quality_milli = static_cast<std::uint32_t>(std::round(ratio * 1000.0F)),
-            .target_bitrate_kbps = std::max(target, least_kbps(pixels)),
+            .target_bitrate_kbps = std::max(target, min_kbps(pixels)),
             .min_quantizer = min_quantizer(ratio),
             .max_quantizer = max_quantizer(ratio),
             .max_frame_bytes = 0};

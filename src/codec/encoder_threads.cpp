@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "base/environment.h"
-#include "base/words.h"
+#include "base/strings.h"
 
 namespace quillomar::codec {
 namespace {

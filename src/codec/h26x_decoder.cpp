@@ -65,10 +65,10 @@ Outcome<CodecError> H26xDecoder::set_up_for(std::span<const ByteView> parameter_
     context_->flags |= AV_CODEC_FLAG_LOW_DELAY;
     context_->thread_type = FF_THREAD_SLICE;  // threads for whole frames would add a delay of one frame each
     context_->thread_count = static_cast<int>(encoder_threads());
-    context_->max_pixels = std::int64_t{kLargestSide} * kLargestSide;
+    context_->max_pixels = std::int64_t{kMaxSide} * kMaxSide;
     if (int status = av().avcodec_open2(context_.get(), library, nullptr)) {
         context_.reset();
-        return fail(DecodeFailed{failed_call("avcodec_open2", status)});
+        return fail(DecodeFailed{call_error_message("avcodec_open2", status)});
     }
     parameter_sets_.clear();
     for (ByteView set : parameter_sets) parameter_sets_.emplace_back(set.begin(), set.end());
@@ -94,10 +94,10 @@ std::expected<std::optional<DecodedFrame>, CodecError> H26xDecoder::decode(ByteV
     }
     std::ranges::copy(frame, packet->data);
     int status = av().avcodec_send_packet(context_.get(), packet.get());
-    if (status != 0) return fail(DecodeFailed{failed_call("avcodec_send_packet", status)});
+    if (status != 0) return fail(DecodeFailed{call_error_message("avcodec_send_packet", status)});
     status = av().avcodec_receive_frame(context_.get(), decoded.get());
     if (status == AVERROR(EAGAIN)) return std::nullopt;
-    if (status != 0) return fail(DecodeFailed{failed_call("avcodec_receive_frame", status)});
+    if (status != 0) return fail(DecodeFailed{call_error_message("avcodec_receive_frame", status)});
     auto shown = picture(*decoded);
     if (shown) works_ = true;
     return shown;

@@ -7,7 +7,7 @@
 
 #include "codec/access_units.h"
 #include "codec/encoder_picture.h"
-#include "codec/frame_times.h"
+#include "codec/frame_timestamps.h"
 #include "codec/h26x_diagnostics.h"
 #include "codec/h26x_rate_control.h"
 #include "codec/x264_library.h"
@@ -18,7 +18,7 @@ namespace {
 
 using namespace codec_error;
 
-constexpr std::uint32_t kH264MostKbps = 28'000;
+constexpr std::uint32_t kH264MaxKbps = 28'000;
 
 /// Returns the settings with the codec's own target bitrate. H.264 needs more for the same picture.
 EncoderSettings for_codec(VideoCodec codec, EncoderSettings settings) {
@@ -27,7 +27,7 @@ EncoderSettings for_codec(VideoCodec codec, EncoderSettings settings) {
         return settings;
     }
     const std::uint64_t raised = std::uint64_t{settings.target_bitrate_kbps} * 160 / 100;
-    settings.target_bitrate_kbps = static_cast<std::uint32_t>(std::min<std::uint64_t>(raised, kH264MostKbps));
+    settings.target_bitrate_kbps = static_cast<std::uint32_t>(std::min<std::uint64_t>(raised, kH264MaxKbps));
     return settings;
 }
 
@@ -63,7 +63,7 @@ class H26xEncoder : public VideoEncoder {
     std::unique_ptr<H26xLibrary> library_;
     EncoderPicture picture_;
     H26xRateControl rate_;
-    FrameTimes times_{config_.max_frame_rate};
+    FrameTimestamps times_{config_.max_frame_rate};
     Bytes parameter_sets_;         ///< including start codes
     bool keyframe_wanted_ = true;  // the first frame must be a keyframe
     bool frame_wanted_ = false;

@@ -26,7 +26,7 @@ class H26xLibrary {
  public:
     /// Maximum number of slices per frame. Each slice is encoded by its own thread, independently of the
     /// others.
-    static constexpr std::uint32_t kMostSlices = 4;
+    static constexpr std::uint32_t kMaxSlices = 4;
 
     virtual ~H26xLibrary() = default;
     /// Returns the encoded frame, which remains valid until the next call.

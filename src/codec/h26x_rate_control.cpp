@@ -17,17 +17,17 @@ constexpr int kQuantizerRange = 10;
 /// than others, because until they arrive the user sees nothing, or an old picture.
 constexpr int kCoarsestPicture = 49;
 /// On a slow network, a changed picture may take this many times as long as other frames.
-constexpr int kPictureTimes = 3;
+constexpr int kLargeFrameFactor = 3;
 /// A picture full of text gets half as large with this many quantizer steps.
 constexpr int kStepsToHalve = 8;
 /// Below this limit of a frame's size (1 Mbit/s), the network is slower than a thorough encoder.
 constexpr std::uint32_t kThoroughFrameBytes = 12'500;
 constexpr double kTolerance = 1.1;
 /// The settings bound libvpx's quantizers; this much less is as coarse here.
-constexpr int kFromLibvpx = 19;
+constexpr int kLibvpxQuantizerOffset = 19;
 /// When the bitrate is used up, frames get coarser than they should, and are left out if the last one was
 /// larger than this part of a second's bytes.
-constexpr int kCoarserInNeed = 5;
+constexpr int kExtraQuantizerOverBudget = 5;
 constexpr int kSmallFrame = 20;
 /// A small change is less than this part of the picture, and a large change is more than this.
 constexpr std::size_t kSmallChange = 16, kLargeChange = 4;
@@ -39,15 +39,15 @@ void H26xRateControl::set(const EncoderSettings& settings) {
     const double quality = settings.quality_milli / 1000.0;
     coarsest_ = std::clamp(static_cast<int>(std::round(35 - 9 * quality)), 19, 34);
     finest_ = coarsest_ - kQuantizerRange;
-    coarsest_ = std::max(coarsest_, static_cast<int>(settings.max_quantizer) - kFromLibvpx);
-    most_bytes_ =
+    coarsest_ = std::max(coarsest_, static_cast<int>(settings.max_quantizer) - kLibvpxQuantizerOffset);
+    max_bytes_ =
         settings.max_frame_bytes > 0 ? settings.max_frame_bytes : std::numeric_limits<double>::infinity();
-    thorough_ = most_bytes_ <= kThoroughFrameBytes;
+    thorough_ = max_bytes_ <= kThoroughFrameBytes;
 }
 
 int H26xRateControl::affordable_quantizer() const {
     const double room =
-        std::min(std::max(bytes_per_second_ - backlog_, bytes_per_second_ / 8) / 2, most_bytes_);
+        std::min(std::max(bytes_per_second_ - backlog_, bytes_per_second_ / 8) / 2, max_bytes_);
     const double cost = kBlockBytes * static_cast<double>(changed_);
     return static_cast<int>(std::ceil(6 * std::log2(std::max(cost / room, 1.0))));
 }
@@ -73,10 +73,10 @@ std::optional<H26xRateControl::Plan> H26xRateControl::plan(std::int64_t now_ms, 
         backlog_ < bytes_per_second_ || static_cast<double>(last_bytes_) < bytes_per_second_ / kSmallFrame;
     if (need == Need::Optional && (!adds_something || !affordable)) return std::nullopt;
     // Better coarse than left out: what moves on meanwhile is all the harder to find again.
-    int coarsest_now = backlog_ < bytes_per_second_ / 2 ? coarsest_ : coarsest_ + kCoarserInNeed;
+    int coarsest_now = backlog_ < bytes_per_second_ / 2 ? coarsest_ : coarsest_ + kExtraQuantizerOverBudget;
     const double changed_part = static_cast<double>(changed_) / static_cast<double>(blocks_);
     while (coarsest_now < kCoarsestPicture &&
-           bytes_of_picture(coarsest_now) * changed_part > kPictureTimes * most_bytes_) {
+           bytes_of_picture(coarsest_now) * changed_part > kLargeFrameFactor * max_bytes_) {
         ++coarsest_now;
     }
     const int quantizer = std::max(std::min(affordable_quantizer(), coarsest_now), finest_now);
@@ -87,7 +87,7 @@ std::optional<H26xRateControl::Plan> H26xRateControl::plan(std::int64_t now_ms, 
 }
 
 std::optional<H26xRateControl::Plan> H26xRateControl::plan_again(const Plan& plan, std::size_t bytes) const {
-    const double too_large = static_cast<double>(bytes) / most_bytes_;
+    const double too_large = static_cast<double>(bytes) / max_bytes_;
     if (!keyframe_ || too_large < kTolerance || plan.quantizer >= kCoarsestPicture) return std::nullopt;
     const int coarser = static_cast<int>(std::ceil(kStepsToHalve * std::log2(too_large)));
     return Plan{std::min(plan.quantizer + coarser, kCoarsestPicture)};
@@ -103,7 +103,7 @@ double H26xRateControl::bytes_of_picture(int quantizer) const {
 H26xRateControl::Band H26xRateControl::next_band(int quantizer) const {
     if (quantizer >= shown_) return {};
     const double missing = 1 - std::exp2((quantizer - shown_) / 6.0);  // of what it takes
-    const double height = most_bytes_ / (bytes_of_picture(quantizer) * missing);
+    const double height = max_bytes_ / (bytes_of_picture(quantizer) * missing);
     if (height >= 1) return {};
     // A letter that has waited for one band isn't held up by another.
     if (changed_ > 0 && sharpened_last_) return {0, 0, shown_};

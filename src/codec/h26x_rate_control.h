@@ -58,7 +58,7 @@ class H26xRateControl {
 
     std::size_t blocks_;
     double bytes_per_second_ = 0;
-    double most_bytes_ = 0;  ///< maximum size of a frame
+    double max_bytes_ = 0;  ///< maximum size of a frame
     int coarsest_ = 0;
     int finest_ = 0;
     bool thorough_ = false;

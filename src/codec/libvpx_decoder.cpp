@@ -22,34 +22,34 @@ vpx_codec_iface_t* interface_of(VideoCodec codec) {
 
 /// Provides the memory for the decoded frames of a VP9 decoder. Refuses frames that are too large. This also
 /// covers frames whose size can't be checked in advance, because one packet may contain several.
-class PictureMemory {
+class FrameBufferPool {
  public:
     /// Must be called before the context decodes anything.
     void serve(vpx_codec_ctx_t* context) {
-        vpx_codec_set_frame_buffer_functions(context, lend, take_back, this);
+        vpx_codec_set_frame_buffer_functions(context, acquire_buffer, release_buffer, this);
     }
 
  private:
     struct Buffer {
         Bytes bytes;
-        bool lent = false;
+        bool in_use = false;
     };
 
-    static int lend(void* memory, std::size_t size, vpx_codec_frame_buffer_t* picture) {
+    static int acquire_buffer(void* memory, std::size_t size, vpx_codec_frame_buffer_t* picture) {
         constexpr std::size_t kBorders = 512;
-        constexpr std::size_t kMost = 3 * (kLargestSide + kBorders) * (kLargestSide + kBorders);
-        if (size > kMost) return -1;
-        std::list<Buffer>& buffers = static_cast<PictureMemory*>(memory)->buffers_;
-        auto free = std::ranges::find(buffers, false, &Buffer::lent);
+        constexpr std::size_t kMaxSize = 3 * (kMaxSide + kBorders) * (kMaxSide + kBorders);
+        if (size > kMaxSize) return -1;
+        std::list<Buffer>& buffers = static_cast<FrameBufferPool*>(memory)->buffers_;
+        auto free = std::ranges::find(buffers, false, &Buffer::in_use);
         if (free == buffers.end()) free = buffers.emplace(free);
         if (free->bytes.size() < size) free->bytes = Bytes(size);
-        free->lent = true;
+        free->in_use = true;
         *picture = {.data = free->bytes.data(), .size = free->bytes.size(), .priv = &*free};
         return 0;
     }
-    static int take_back(void*, vpx_codec_frame_buffer_t* picture) {
+    static int release_buffer(void*, vpx_codec_frame_buffer_t* picture) {
         if (auto* const buffer = static_cast<Buffer*>(std::exchange(picture->priv, nullptr)))
-            buffer->lent = false;
+            buffer->in_use = false;
         return 0;
     }
 
@@ -70,7 +70,7 @@ class LibvpxDecoder : public VideoDecoder {
     Outcome<CodecError> check_declared_size(ByteView frame) const;
 
     VideoCodec codec_;
-    PictureMemory memory_;
+    FrameBufferPool memory_;
     VpxContext context_;
     DecodedPictures pictures_;
 };
@@ -89,7 +89,7 @@ std::expected<std::optional<DecodedFrame>, CodecError> LibvpxDecoder::decode(Byt
     TRY_DO(check_declared_size(frame));
     if (auto status =
             vpx_codec_decode(context_.get(), frame.data(), static_cast<unsigned>(frame.size()), nullptr, 0)) {
-        return fail(DecodeFailed{failed_call("vpx_codec_decode", status)});
+        return fail(DecodeFailed{call_error_message("vpx_codec_decode", status)});
     }
     vpx_codec_iter_t position = nullptr;
     const vpx_image_t* image = vpx_codec_get_frame(context_.get(), &position);
@@ -111,7 +111,7 @@ std::expected<std::unique_ptr<VideoDecoder>, CodecError> create_libvpx_decoder(V
     const vpx_codec_dec_cfg_t config{.threads = std::max(encoder_threads(), 4U), .w = 0, .h = 0};
     VpxContext context(new vpx_codec_ctx_t{});
     if (auto status = vpx_codec_dec_init(context.get(), interface_of(codec), &config, 0)) {
-        return fail(DecodeFailed{failed_call("vpx_codec_dec_init_ver", status)});
+        return fail(DecodeFailed{call_error_message("vpx_codec_dec_init_ver", status)});
     }
     // Filters each row as soon as it is decoded, instead of the whole frame at the end.
     if (codec == VideoCodec::Vp9) vpx_codec_control(context.get(), VP9D_SET_LOOP_FILTER_OPT, 1);

@@ -6,7 +6,7 @@
 
 #include "codec/encoder_picture.h"
 #include "codec/encoder_threads.h"
-#include "codec/frame_times.h"
+#include "codec/frame_timestamps.h"
 #include "codec/libvpx_encoder.h"
 #include "codec/libvpx_library.h"
 
@@ -31,7 +31,7 @@ constexpr unsigned kDropFrames = 25;
 constexpr std::uint32_t kSlowFrameBytes = 12'500;
 constexpr int kSharpeningStep = 10;
 constexpr std::uint32_t kFirstBandRows = 8;
-constexpr std::uint32_t kBandTimes = 3;  // size of a band, as a multiple of max_frame_bytes
+constexpr std::uint32_t kBandSizeFactor = 3;  // size of a band, as a multiple of max_frame_bytes
 
 void apply(const EncoderSettings& settings, vpx_codec_enc_cfg_t& to) {
     to.rc_target_bitrate = settings.target_bitrate_kbps;
@@ -43,7 +43,7 @@ std::expected<vpx_codec_enc_cfg_t, CodecError> library_config(vpx_codec_iface_t*
                                                               const EncoderConfig& config) {
     vpx_codec_enc_cfg_t library;
     if (auto status = vpx_codec_enc_config_default(interface, &library, 0)) {
-        return fail(EncodeFailed{failed_call("vpx_codec_enc_config_default", status)});
+        return fail(EncodeFailed{call_error_message("vpx_codec_enc_config_default", status)});
     }
     // VP8 threads wait for each other in busy loops. If all processors are in use, four threads take ten
     // times as long as one.
@@ -111,7 +111,7 @@ class LibvpxEncoder : public VideoEncoder {
  private:
     void choose_band();
     Outcome<CodecError> set_quantizers(std::uint32_t min, std::uint32_t max);
-    void show_unfinished_blocks();
+    void select_blocks_to_encode();
     void adapt_band(std::size_t bytes);
     int last_quantizer();
     EncodedFrame compressed(std::uint64_t captured_at_us);
@@ -120,7 +120,7 @@ class LibvpxEncoder : public VideoEncoder {
     vpx_codec_enc_cfg_t library_;
     VpxContext context_;
     EncoderPicture picture_;
-    FrameTimes times_{config_.max_frame_rate};
+    FrameTimestamps times_{config_.max_frame_rate};
     EncoderSettings settings_ = config_.settings;
     /// The rows of blocks that the next frame encodes
     struct {
@@ -162,13 +162,13 @@ Outcome<CodecError> LibvpxEncoder::set_quantizers(std::uint32_t min, std::uint32
     library_.rc_min_quantizer = min;
     library_.rc_max_quantizer = max;
     if (auto status = vpx_codec_enc_config_set(context_.get(), &library_)) {
-        return fail(EncodeFailed{failed_call("vpx_codec_enc_config_set", status)});
+        return fail(EncodeFailed{call_error_message("vpx_codec_enc_config_set", status)});
     }
     return {};
 }
 
 /// Tells the library which blocks to encode. It copies all others from the previous frame.
-void LibvpxEncoder::show_unfinished_blocks() {
+void LibvpxEncoder::select_blocks_to_encode() {
     UnfinishedBlocks& blocks = picture_.unfinished();
     const std::size_t begin = std::size_t{band_.top} * blocks.columns();
     const std::size_t end = std::size_t{band_.bottom} * blocks.columns();
@@ -183,7 +183,7 @@ void LibvpxEncoder::show_unfinished_blocks() {
 Outcome<CodecError> LibvpxEncoder::encode(const CapturedFrame& frame) {
     TRY_DO(picture_.take(frame));
     if (keyframe_wanted_) picture_.unfinished().open_all();
-    if (!std::exchange(frame_wanted_, false) && picture_.unfinished().none()) {
+    if (!std::exchange(frame_wanted_, false) && picture_.unfinished().all_finished()) {
         pending_ = EncodedFrame{.data = {}, .captured_at_us = frame.captured_at_us};
         return {};
     }
@@ -191,7 +191,7 @@ Outcome<CodecError> LibvpxEncoder::encode(const CapturedFrame& frame) {
     const auto quantizer = static_cast<std::uint32_t>(band_.quantizer.value_or(0));
     TRY_DO(band_.quantizer ? set_quantizers(quantizer, quantizer)
                            : set_quantizers(settings_.min_quantizer, settings_.max_quantizer));
-    show_unfinished_blocks();
+    select_blocks_to_encode();
 
     vpx_image_t image;
     const auto format = config_.full_chroma ? VPX_IMG_FMT_I444 : VPX_IMG_FMT_I420;
@@ -201,7 +201,7 @@ Outcome<CodecError> LibvpxEncoder::encode(const CapturedFrame& frame) {
     const vpx_enc_frame_flags_t flags = keyframe_wanted_ ? VPX_EFLAG_FORCE_KF : 0;
     if (auto status = vpx_codec_encode(context_.get(), &image, times_.next(frame), times_.period(), flags,
                                        VPX_DL_REALTIME)) {
-        return fail(EncodeFailed{failed_call("vpx_codec_encode", status)});
+        return fail(EncodeFailed{call_error_message("vpx_codec_encode", status)});
     }
     keyframe_wanted_ = false;
     EncodedFrame encoded = compressed(frame.captured_at_us);
@@ -223,7 +223,7 @@ Outcome<CodecError> LibvpxEncoder::encode(const CapturedFrame& frame) {
 
 /// Adapts the height of the next band to the size of the last one.
 void LibvpxEncoder::adapt_band(std::size_t bytes) {
-    const std::uint64_t wanted = std::uint64_t{kBandTimes} * settings_.max_frame_bytes;
+    const std::uint64_t wanted = std::uint64_t{kBandSizeFactor} * settings_.max_frame_bytes;
     const std::uint64_t height = (band_.bottom - band_.top) * wanted / bytes;
     band_.height = static_cast<std::uint32_t>(std::clamp<std::uint64_t>(height, 1, 2 * band_.height));
 }
@@ -251,7 +251,7 @@ Outcome<CodecError> LibvpxEncoder::set_rate_control(const EncoderSettings& setti
     settings_ = settings;
     apply(settings, library_);
     if (auto status = vpx_codec_enc_config_set(context_.get(), &library_)) {
-        return fail(EncodeFailed{failed_call("vpx_codec_enc_config_set", status)});
+        return fail(EncodeFailed{call_error_message("vpx_codec_enc_config_set", status)});
     }
     limit_frames(context_.get(), settings, config_.max_frame_rate);
     return {};
@@ -264,7 +264,7 @@ std::expected<std::unique_ptr<VideoEncoder>, CodecError> create_libvpx_encoder(c
     TRY(auto library, library_config(interface, config));
     VpxContext context(new vpx_codec_ctx_t{});
     if (auto status = vpx_codec_enc_init(context.get(), interface, &library, 0)) {
-        return fail(EncodeFailed{failed_call("vpx_codec_enc_init_ver", status)});
+        return fail(EncodeFailed{call_error_message("vpx_codec_enc_init_ver", status)});
     }
     tune(context.get(), config.codec);
     return std::make_unique<LibvpxEncoder>(config, library, std::move(context));

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "base/words.h"
+#include "base/strings.h"
 
 namespace quillomar::codec {
 namespace {
@@ -12,7 +12,7 @@ constexpr std::size_t kShownPin = 12;
 
 }  // namespace
 
-std::string failed_call(std::string_view call, vpx_codec_err_t status) {
+std::string call_error_message(std::string_view call, vpx_codec_err_t status) {
     return fmt::format("{} returned {}", call, debug_enum_name(status));
 }
 

@@ -16,7 +16,7 @@ DEBUG_ENUM(vpx_codec_err_t, VPX_CODEC_OK, VPX_CODEC_ERROR, VPX_CODEC_MEM_ERROR, 
            VPX_CODEC_INVALID_PARAM, VPX_CODEC_LIST_END)
 
 /// Returns a message such as `vpx_codec_encode returned VPX_CODEC_MEM_ERROR`.
-std::string failed_call(std::string_view call, vpx_codec_err_t status);
+std::string call_error_message(std::string_view call, vpx_codec_err_t status);
 
 struct DestroyContext {
     void operator()(vpx_codec_ctx_t* context) const {

@@ -10,7 +10,7 @@ using namespace opus_codec_error;
 
 namespace {
 
-constexpr std::size_t kMostPacketBytes = 1500;
+constexpr std::size_t kMaxPacketBytes = 1500;
 constexpr int kExpectedLossPercent = 10;
 
 }  // namespace
@@ -39,9 +39,9 @@ std::expected<Bytes, OpusCodecError> OpusEncoder::encode(std::span<const float> 
     if (samples.size() != kAudioFrameSamples) {
         return fail(InvalidSampleCount{kAudioFrameSamples, samples.size()});
     }
-    Bytes packet(kMostPacketBytes);
+    Bytes packet(kMaxPacketBytes);
     const int length =
-        opus_encode_float(state_.get(), samples.data(), kAudioFrameSamples, packet.data(), kMostPacketBytes);
+        opus_encode_float(state_.get(), samples.data(), kAudioFrameSamples, packet.data(), kMaxPacketBytes);
     if (length < 0) return fail(Opus{OpusError::from_code(length)});
     packet.resize(static_cast<std::size_t>(length));
     return packet;
@@ -60,21 +60,21 @@ std::expected<OpusDecoder, OpusCodecError> OpusDecoder::create(std::uint32_t rat
 
 std::expected<std::vector<float>, OpusCodecError> OpusDecoder::decode(ByteView packet) {
     if (packet.empty()) return fail(EmptyFrame{});
-    if (packet.size() > kMostPacketBytes) return fail(FrameTooLarge{kMostPacketBytes, packet.size()});
-    return run(packet, most_samples_, false);
+    if (packet.size() > kMaxPacketBytes) return fail(FrameTooLarge{kMaxPacketBytes, packet.size()});
+    return run(packet, max_samples_, false);
 }
 
 std::expected<std::vector<float>, OpusCodecError> OpusDecoder::conceal(ByteView next_packet) {
     constexpr std::size_t kInLongest = 6;  // 20 ms of up to 120 ms
-    return run(next_packet, most_samples_ / kInLongest, !next_packet.empty());
+    return run(next_packet, max_samples_ / kInLongest, !next_packet.empty());
 }
 
-std::expected<std::vector<float>, OpusCodecError> OpusDecoder::run(ByteView packet, std::size_t most_samples,
-                                                                   bool one_before) {
-    std::vector<float> samples(most_samples * channels_);
+std::expected<std::vector<float>, OpusCodecError> OpusDecoder::run(ByteView packet, std::size_t max_samples,
+                                                                   bool recover_previous) {
+    std::vector<float> samples(max_samples * channels_);
     const int decoded = opus_decode_float(state_.get(), packet.empty() ? nullptr : packet.data(),
                                           static_cast<std::int32_t>(packet.size()), samples.data(),
-                                          static_cast<int>(most_samples), one_before ? 1 : 0);
+                                          static_cast<int>(max_samples), recover_previous ? 1 : 0);
     if (decoded < 0) return fail(Opus{OpusError::from_code(decoded)});
     samples.resize(static_cast<std::size_t>(decoded) * channels_);
     return samples;

@@ -96,17 +96,17 @@ class OpusDecoder {
     std::expected<std::vector<float>, OpusCodecError> conceal(ByteView next_packet);
 
  private:
-    std::expected<std::vector<float>, OpusCodecError> run(ByteView packet, std::size_t most_samples,
-                                                          bool one_before);
+    std::expected<std::vector<float>, OpusCodecError> run(ByteView packet, std::size_t max_samples,
+                                                          bool recover_previous);
     struct Destroy {
         void operator()(::OpusDecoder* decoder) const { opus_decoder_destroy(decoder); }
     };
     using State = std::unique_ptr<::OpusDecoder, Destroy>;
     OpusDecoder(State state, std::uint32_t rate, std::uint8_t channels)
-        : state_(std::move(state)), most_samples_(rate * 12 / 100), channels_(channels) {}
+        : state_(std::move(state)), max_samples_(rate * 12 / 100), channels_(channels) {}
 
     State state_;
-    std::size_t most_samples_;  ///< samples per channel in the longest possible packet (120 ms)
+    std::size_t max_samples_;  ///< samples per channel in the longest possible packet (120 ms)
     std::uint8_t channels_;
 };
 

@@ -36,15 +36,15 @@ double amplitude(std::span<const float> samples, double hertz) {
 TEST(Opus, PreservesATone) {
     auto encoder = OpusEncoder::create(kBitrate).value();
     auto decoder = OpusDecoder::create().value();
-    std::vector<float> heard;
+    std::vector<float> received;
     for (std::size_t frame = 0; frame < 50; ++frame) {
         const Bytes packet = encoder.encode(tone(frame * kAudioFrameSamples, 440)).value();
         EXPECT_LE(packet.size(), 1295);  // fits into a network packet
         const auto samples = decoder.decode(packet).value();
         ASSERT_EQ(samples.size(), kAudioFrameSamples);
-        heard.insert(heard.end(), samples.begin(), samples.end());
+        received.insert(received.end(), samples.begin(), samples.end());
     }
-    const auto settled = std::span(heard).subspan(4800, 38400);
+    const auto settled = std::span(received).subspan(4800, 38400);
     EXPECT_NEAR(amplitude(settled, 440), 0.5, 0.02);
     EXPECT_LT(amplitude(settled, 880), 0.01);
     EXPECT_FALSE(encoder.encode(std::vector<float>(kAudioFrameSamples)).value().empty()) << "silence";

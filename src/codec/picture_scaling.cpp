@@ -7,7 +7,7 @@
 #include <numeric>
 #include <vector>
 
-#include "base/bands.h"
+#include "base/parallel_for.h"
 #include "base/result.h"
 #include "base/vectorised.h"
 
@@ -17,15 +17,15 @@ namespace {
 using platform::CapturedFrame;
 
 /// Minimum number of rows per thread. With fewer rows, a thread costs more than it saves.
-constexpr std::size_t kLeastRowsOfBand = 64;
+constexpr std::size_t kMinRowsPerThread = 64;
 
 /// Maps the pixels of a scaled row (or column) to those of the source. Positions use the smallest unit that
 /// both lengths have in common: a source pixel is `target` units long, and a scaled pixel `source` units.
-struct Axis {
+struct ScaleMapping {
     std::uint64_t source;
     std::uint64_t target;
 
-    Axis(std::uint32_t from, std::uint32_t to) {
+    ScaleMapping(std::uint32_t from, std::uint32_t to) {
         const std::uint32_t common = std::gcd(from, to);
         source = from / common;
         target = to / common;
@@ -53,7 +53,7 @@ struct Shares {
     std::vector<std::uint32_t> ends;  ///< per scaled pixel: end of its shares in `all`
 };
 
-Shares shares(const Axis& axis, std::uint32_t pixels) {
+Shares shares(const ScaleMapping& axis, std::uint32_t pixels) {
     Shares shares;
     for (std::uint32_t pixel = 0; pixel < pixels; ++pixel) {
         for (std::uint64_t index = axis.first(pixel); index < axis.end(pixel); ++index) {
@@ -95,12 +95,12 @@ VECTORISED void add_across(const std::int32_t* __restrict sums, const Shares& sh
 }
 
 /// The previous frame and its scaled version.
-struct Earlier {
+struct PreviousFrame {
     const Bytes* from;
     const Bytes* to;
     const std::vector<platform::DirtyRect>* changes;  ///< changes since then, or nullptr if unknown
 
-    bool has_rows(const Bytes& now, std::size_t stride, std::uint64_t first, std::uint64_t end) const {
+    bool has_same_rows(const Bytes& now, std::size_t stride, std::uint64_t first, std::uint64_t end) const {
         if (!from) return false;
         const auto touches = [&](const platform::DirtyRect& part) {
             return part.y < end && part.y + part.height > first;
@@ -113,18 +113,18 @@ struct Earlier {
 
 /// Scales `from` into `to`. Rows that haven't changed since the earlier frame are copied from its scaled
 /// version.
-void scale(const Bytes& from, Size size, Bytes& to, Size target, const Earlier& earlier) {
-    const Axis across(size.width, target.width);
-    const Axis down(size.height, target.height);
+void scale(const Bytes& from, Size size, Bytes& to, Size target, const PreviousFrame& earlier) {
+    const ScaleMapping across(size.width, target.width);
+    const ScaleMapping down(size.height, target.height);
     const Shares columns = shares(across, target.width);
     const double area = static_cast<double>(across.source * down.source);
     const std::size_t from_row = std::size_t{4} * size.width;
     const std::size_t to_row = std::size_t{4} * target.width;
 
-    base::in_bands(target.height, kLeastRowsOfBand, [&](std::size_t first, std::size_t last) {
+    base::parallel_for(target.height, kMinRowsPerThread, [&](std::size_t first, std::size_t last) {
         std::vector<std::int32_t> sums(from_row);
         for (std::size_t row = first; row < last; ++row) {
-            if (earlier.has_rows(from, from_row, down.first(row), down.end(row))) {
+            if (earlier.has_same_rows(from, from_row, down.first(row), down.end(row))) {
                 std::memcpy(to.data() + row * to_row, earlier.to->data() + row * to_row, to_row);
                 continue;
             }

@@ -10,8 +10,7 @@ double ratio(std::uint32_t part, std::uint32_t whole) { return static_cast<doubl
 
 std::uint32_t scaled_side(std::uint32_t side, double scale) {
     const auto rounded = static_cast<std::uint64_t>(std::round(side * scale));
-    return static_cast<std::uint32_t>(
-        std::clamp<std::uint64_t>(rounded & ~1ULL, kSmallestSide, kLargestSide));
+    return static_cast<std::uint32_t>(std::clamp<std::uint64_t>(rounded & ~1ULL, kSmallestSide, kMaxSide));
 }
 
 Size scaled(Size size, double scale) {

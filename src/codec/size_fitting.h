@@ -9,7 +9,7 @@
 namespace quillomar::codec {
 
 inline constexpr std::uint32_t kSmallestSide = 16;
-inline constexpr std::uint32_t kLargestSide = 7680;
+inline constexpr std::uint32_t kMaxSide = 7680;
 
 struct Size {
     std::uint32_t width = 0;

@@ -8,7 +8,7 @@ namespace {
 
 constexpr int kRoundsToFinish = 3;
 /// Tolerance for the quantizer, which varies slightly from frame to frame.
-constexpr int kAsFine = 2;
+constexpr int kQuantizerTolerance = 2;
 
 }  // namespace
 
@@ -47,7 +47,7 @@ void UnfinishedBlocks::encoded(int quantizer, std::uint32_t first_row, std::uint
         Progress& block = blocks_[i];
         if (map_[i] != 0 && quantizer < block.finest_quantizer) {
             block = {.finest_quantizer = quantizer, .rounds = 0};
-        } else if (map_[i] != 0 && quantizer <= block.finest_quantizer + kAsFine) {
+        } else if (map_[i] != 0 && quantizer <= block.finest_quantizer + kQuantizerTolerance) {
             ++block.rounds;
         }
         map_[i] = block.rounds < kRoundsToFinish || quantizer < block.finest_quantizer ? 1 : 0;

@@ -35,7 +35,7 @@ class UnfinishedBlocks {
     /// Returns the number of blocks that were opened since the last call.
     std::size_t take_changes() { return std::exchange(changes_, 0); }
 
-    bool none() const { return unfinished_ == 0; }
+    bool all_finished() const { return unfinished_ == 0; }
     bool all() const { return unfinished_ == map_.size(); }
     std::uint32_t rows() const { return rows_; }
     std::uint32_t columns() const { return columns_; }

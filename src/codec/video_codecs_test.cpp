@@ -279,8 +279,8 @@ TEST(H26x, DropsNoFramesWhileTextIsScrolled) {
         DesktopScene scene(wanted.width, wanted.height, Activity::FastScrolling);
         int left_out = 0;
         for (int i = 0; i < 45; ++i) {
-            const bool came = !encoded(*encoder, scene.next()).data.empty();
-            left_out += i >= 30 && !came ? 1 : 0;  // the first second is affected by the large keyframe
+            const bool has_frame = !encoded(*encoder, scene.next()).data.empty();
+            left_out += i >= 30 && !has_frame ? 1 : 0;  // the first second is affected by the large keyframe
         }
         EXPECT_EQ(left_out, 0) << debug_enum_name(codec);
     }

@@ -38,7 +38,7 @@ x264_param_t parameters(const EncoderConfig& config) {
     to.i_timebase_den = 1000;
     to.i_fps_num = config.max_frame_rate;
     to.i_fps_den = 1;
-    to.i_threads = static_cast<int>(std::min(encoder_threads(), H26xLibrary::kMostSlices));
+    to.i_threads = static_cast<int>(std::min(encoder_threads(), H26xLibrary::kMaxSlices));
     to.i_log_level = X264_LOG_NONE;
     to.i_keyint_max = X264_KEYINT_MAX_INFINITE;
     to.i_scenecut_threshold = 0;
@@ -67,8 +67,8 @@ class X264Library : public H26xLibrary {
  private:
     x264_image_t image(std::uint8_t* planes) const;
     void set_thorough(bool thorough);
-    std::uint8_t* band_of(const H26xPicture& picture);
-    void show_again(const x264_image_t& to, std::uint32_t x, std::uint32_t y) const;
+    std::uint8_t* frame_with_band(const H26xPicture& picture);
+    void copy_decoded_block(const x264_image_t& to, std::uint32_t x, std::uint32_t y) const;
 
     const std::uint32_t width_;
     const std::uint32_t height_;
@@ -106,7 +106,7 @@ x264_image_t X264Library::image(std::uint8_t* planes) const {
 /// copied from the decoder's current picture, so that there is nothing to encode. Blocks that extend beyond
 /// the frame are always sharpened: the library pads them with pixels that differ from those in the decoder,
 /// which would change the colours of the whole block with each frame.
-std::uint8_t* X264Library::band_of(const H26xPicture& picture) {
+std::uint8_t* X264Library::frame_with_band(const H26xPicture& picture) {
     band_.assign(picture.planes, picture.planes + std::size_t{width_} * height_ * 3 / 2);
     const x264_image_t band = image(band_.data());
     const auto top = static_cast<std::uint32_t>(picture.plan.band.top * height_);
@@ -115,14 +115,14 @@ std::uint8_t* X264Library::band_of(const H26xPicture& picture) {
     for (std::uint32_t y = 0; y < height_; y += kSide) {
         const bool sharpened = (y + kSide > top && y < bottom) || y + kSide > height_;
         for (std::uint32_t x = 0; x < width_; x += kSide) {
-            if (*changed++ == 0 && !sharpened && x + kSide <= width_) show_again(band, x, y);
+            if (*changed++ == 0 && !sharpened && x + kSide <= width_) copy_decoded_block(band, x, y);
         }
     }
     return band_.data();
 }
 
 /// Copies one block from the decoder's current picture. The library stores U and V samples alternately.
-void X264Library::show_again(const x264_image_t& to, std::uint32_t x, std::uint32_t y) const {
+void X264Library::copy_decoded_block(const x264_image_t& to, std::uint32_t x, std::uint32_t y) const {
     const auto at = [](const x264_image_t& image, int plane, std::size_t column, std::size_t row) {
         return image.plane[plane] + image.i_stride[plane] * row + column;
     };
@@ -147,7 +147,7 @@ std::expected<ByteView, CodecError> X264Library::compress(const H26xPicture& pic
     input.i_type = picture.keyframe ? X264_TYPE_IDR : X264_TYPE_AUTO;
     input.i_qpplus1 = picture.plan.quantizer + 1;
     input.i_pts = next_number_++;
-    input.img = image(picture.plan.band.whole() ? picture.planes : band_of(picture));
+    input.img = image(picture.plan.band.whole() ? picture.planes : frame_with_band(picture));
     // The library skips blocks that are marked as constant if any earlier frame had an equally fine
     // quantizer, even if that frame left them coarse. So they aren't marked while there is something to
     // sharpen.

@@ -20,7 +20,7 @@ using namespace codec_error;
 
 /// The library's own rate control always uses this quantizer. Each frame specifies its difference from it.
 constexpr int kMiddleQuantizer = 24;
-constexpr int kLargestQuantizer = 51;
+constexpr int kMaxQuantizer = 51;
 /// The library uses one quantizer for each square of this many pixels.
 constexpr int kQuantizerSide = 32;
 
@@ -54,7 +54,7 @@ void set_options(AVCodecContext& context, const EncoderConfig& config) {
     option("x265-params",
            fmt::format("keyint=-1:scenecut=0:qcomp=1:me=umh:merange=96:aq-mode=1:aq-strength=0.2:"
                        "sao=1:limit-sao=1:info=0:log-level=none:pools={}",
-                       std::min(encoder_threads(), H26xLibrary::kMostSlices)));
+                       std::min(encoder_threads(), H26xLibrary::kMaxSlices)));
 }
 
 class X265Library : public H26xLibrary {
@@ -80,7 +80,7 @@ std::vector<AVRegionOfInterest> X265Library::regions(const H26xPicture& picture)
                                   .bottom = bottom,
                                   .left = left,
                                   .right = right,
-                                  .qoffset = {.num = quantizer - kMiddleQuantizer, .den = kLargestQuantizer}};
+                                  .qoffset = {.num = quantizer - kMiddleQuantizer, .den = kMaxQuantizer}};
     };
     const auto& [quantizer, sharpens, band] = picture.plan;
     const int width = context_->width, height = context_->height;
@@ -133,13 +133,13 @@ std::expected<AvFrame, CodecError> X265Library::input(const H26xPicture& picture
 std::expected<ByteView, CodecError> X265Library::compress(const H26xPicture& picture) {
     TRY(const AvFrame input, this->input(picture));
     if (int status = av().avcodec_send_frame(context_.get(), input.get())) {
-        return fail(EncodeFailed{failed_call("avcodec_send_frame", status)});
+        return fail(EncodeFailed{call_error_message("avcodec_send_frame", status)});
     }
     packet_.reset(av().av_packet_alloc());
     if (!packet_) return fail(EncodeFailed{"av_packet_alloc returned null"});
     const int status = av().avcodec_receive_packet(context_.get(), packet_.get());
     if (status == AVERROR(EAGAIN)) return fail(EncodeFailed{"encoder produced no output"});
-    if (status != 0) return fail(EncodeFailed{failed_call("avcodec_receive_packet", status)});
+    if (status != 0) return fail(EncodeFailed{call_error_message("avcodec_receive_packet", status)});
     return ByteView(packet_->data, static_cast<std::size_t>(packet_->size));
 }
 
@@ -153,7 +153,7 @@ OpenedH26xLibrary open_x265(const EncoderConfig& config) {
     if (!context) return fail(EncodeFailed{"avcodec_alloc_context3 returned null"});
     set_options(*context, config);
     if (int status = av().avcodec_open2(context.get(), library, nullptr)) {
-        return fail(EncodeFailed{failed_call("avcodec_open2", status)});
+        return fail(EncodeFailed{call_error_message("avcodec_open2", status)});
     }
     return std::make_unique<X265Library>(std::move(context));
 }

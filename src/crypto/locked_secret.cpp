@@ -5,7 +5,7 @@
 
 #include <new>
 
-#include "base/immortal.h"
+#include "base/make_leaked.h"
 #include "base/result.h"
 
 namespace quillomar::crypto {
@@ -65,7 +65,7 @@ void SecretArena::free(const void* address) {
 }
 
 SecretArena& process_secret_arena() {
-    static auto& arena = base::immortal<SecretArena>();  // outlives the secrets of static objects
+    static auto& arena = base::make_leaked<SecretArena>();  // outlives the secrets of static objects
     return arena;
 }
 

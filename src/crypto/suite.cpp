@@ -41,9 +41,9 @@ void expand(const Secret32& key, ByteView info, std::span<std::uint8_t> out) {
 }  // namespace
 
 void fill_random(std::span<std::uint8_t> out) {
-    constexpr std::size_t kMostAtOnce = 256;
+    constexpr std::size_t kMaxBytesPerCall = 256;
     while (!out.empty()) {
-        auto part = out.first(std::min(out.size(), kMostAtOnce));
+        auto part = out.first(std::min(out.size(), kMaxBytesPerCall));
         if (getentropy(part.data(), part.size()) != 0)
             base::end_process("OS entropy must be available for controller handshake");
         out = out.subspan(part.size());

@@ -5,7 +5,7 @@
 namespace quillomar::platform {
 namespace {
 
-constexpr std::size_t kMostParts = 64;
+constexpr std::size_t kMaxParts = 64;
 
 }  // namespace
 
@@ -14,7 +14,7 @@ bool contains(const DirtyRect& outer, const DirtyRect& inner) {
            inner.y + inner.height <= outer.y + outer.height;
 }
 
-DirtyRect around(std::span<const DirtyRect> parts) {
+DirtyRect bounding_rect(std::span<const DirtyRect> parts) {
     if (parts.empty()) return {};
     std::uint32_t left = parts.front().x, top = parts.front().y, right = 0, bottom = 0;
     for (const DirtyRect& part : parts) {
@@ -26,14 +26,14 @@ DirtyRect around(std::span<const DirtyRect> parts) {
     return {.x = left, .y = top, .width = right - left, .height = bottom - top};
 }
 
-void join(std::vector<DirtyRect>& parts, const DirtyRect& more) {
+void add_dirty_rect(std::vector<DirtyRect>& parts, const DirtyRect& more) {
     if (std::ranges::any_of(parts, [&](const DirtyRect& part) { return contains(part, more); })) return;
     std::erase_if(parts, [&](const DirtyRect& part) { return contains(more, part); });
-    if (parts.size() == kMostParts) parts = {around(parts)};
+    if (parts.size() == kMaxParts) parts = {bounding_rect(parts)};
     parts.push_back(more);
 }
 
-void CapturedFrame::replace(const CapturedFrame& skipped) {
+void CapturedFrame::merge_skipped_changes(const CapturedFrame& skipped) {
     if (pixels == skipped.pixels) {  // the display hasn't changed since the skipped frame
         dirty_rects = skipped.dirty_rects;
         changed_from = skipped.changed_from;
@@ -43,7 +43,7 @@ void CapturedFrame::replace(const CapturedFrame& skipped) {
         dirty_rects.reset();
         return;
     }
-    for (const DirtyRect& part : *skipped.dirty_rects) join(*dirty_rects, part);
+    for (const DirtyRect& part : *skipped.dirty_rects) add_dirty_rect(*dirty_rects, part);
     changed_from = skipped.changed_from;
 }
 

@@ -23,9 +23,9 @@ struct DirtyRect {
 
 bool contains(const DirtyRect& outer, const DirtyRect& inner);
 /// Returns the smallest rectangle that contains all parts.
-DirtyRect around(std::span<const DirtyRect> parts);
+DirtyRect bounding_rect(std::span<const DirtyRect> parts);
 /// Adds a changed part to the list. If there are too many, replaces them with one that contains all.
-void join(std::vector<DirtyRect>& parts, const DirtyRect& more);
+void add_dirty_rect(std::vector<DirtyRect>& parts, const DirtyRect& more);
 
 /// One image of a display. The pixels are shared and never change, so copying a frame is cheap.
 struct CapturedFrame {
@@ -46,7 +46,7 @@ struct CapturedFrame {
         return dirty_rects && changed_from == seen ? &*dirty_rects : nullptr;
     }
     /// Adds the changes of the previous frame to this one. Call if the previous frame is skipped.
-    void replace(const CapturedFrame& skipped);
+    void merge_skipped_changes(const CapturedFrame& skipped);
 };
 
 }  // namespace quillomar::platform

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "base/words.h"
+#include "base/strings.h"
 
 namespace quillomar::platform {
 

@@ -8,7 +8,7 @@
 namespace quillomar::platform {
 namespace {
 
-constexpr std::size_t kLongestPropertyList = 1 << 20;
+constexpr std::size_t kMaxPropertyListSize = 1 << 20;
 
 std::optional<std::filesystem::path> path_in(const PropertyList& list, const char* key) {
     const auto* path = list.find<std::string>(key);
@@ -55,7 +55,7 @@ bool is_label(std::string_view text) {
 }
 
 std::expected<LaunchAgent, std::string> LaunchAgent::read(const std::filesystem::path& property_list) {
-    const auto text = base::read_text_file(property_list, kLongestPropertyList);
+    const auto text = base::read_text_file(property_list, kMaxPropertyListSize);
     auto agent = text ? parse(*text) : fail(text.error().message());
     if (!agent) return fail(property_list.string() + ": " + agent.error());
     return agent;

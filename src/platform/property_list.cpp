@@ -1,12 +1,12 @@
 #include "platform/property_list.h"
 
 #include "base/result.h"
-#include "base/words.h"
+#include "base/strings.h"
 
 namespace quillomar::platform {
 namespace {
 
-constexpr int kMostLevels = 32;
+constexpr int kMaxLevels = 32;
 
 class Reader {
  public:
@@ -16,7 +16,7 @@ class Reader {
         TRY(const std::string_view root, next_tag());
         if (!root.starts_with("plist")) return fault("no property list");
         TRY(const std::string_view first, next_tag());
-        return value(first, kMostLevels);
+        return value(first, kMaxLevels);
     }
 
  private:

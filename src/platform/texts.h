@@ -28,13 +28,13 @@ struct Text {
 };
 
 template <typename... Values>
-std::string say_in(Language language, const Text& text, const Values&... values) {
+std::string localize_in(Language language, const Text& text, const Values&... values) {
     return fmt::format(fmt::runtime(text.in(language)), values...);
 }
 /// Returns the message in the language of the environment.
 template <typename... Values>
-std::string say(const Text& text, const Values&... values) {
-    return say_in(spoken_language(preferred_language()), text, values...);
+std::string localize(const Text& text, const Values&... values) {
+    return localize_in(spoken_language(preferred_language()), text, values...);
 }
 
 }  // namespace quillomar::platform

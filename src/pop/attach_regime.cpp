@@ -7,7 +7,7 @@
 namespace quillomar::pop {
 namespace {
 
-constexpr std::uint64_t kLongestLifetimeMs = 60'000;
+constexpr std::uint64_t kMaxLifetimeMs = 60'000;
 
 template <typename Controllers>
 auto find(const Controllers& controllers, const crypto::Ed25519PublicKey& key) {
@@ -38,7 +38,7 @@ std::string_view authorize_controller(const AdmittedSnapshot& snapshot,
                                       std::uint64_t now_ms) {
     const std::uint64_t issued = snapshot.issued_at_ms;
     const std::uint64_t expires = snapshot.expires_at_ms;
-    if (issued >= expires || expires - issued > kLongestLifetimeMs) return "snapshot_lifetime_exceeded";
+    if (issued >= expires || expires - issued > kMaxLifetimeMs) return "snapshot_lifetime_exceeded";
     if (now_ms >= expires) return "snapshot_expired";
     if (now_ms < issued) return "snapshot_not_yet_valid";
     if (snapshot.governance_controllers.empty()) return "empty_governance";

@@ -5,7 +5,7 @@
 #include "base/environment.h"
 #include "base/hex.h"
 #include "base/result.h"
-#include "base/words.h"
+#include "base/strings.h"
 
 namespace quillomar::pop {
 
@@ -46,7 +46,8 @@ std::expected<std::optional<crypto::Secret32>, std::string> read_federation_secr
 }
 
 bool fed_tunnel_enabled() {
-    return base::is_any_of(base::environment("QUILLOMAR_FED_TUNNEL").value_or(""), {"1", "on"});
+    return base::equals_any_ignoring_case(base::environment("QUILLOMAR_FED_TUNNEL").value_or(""),
+                                          {"1", "on"});
 }
 
 }  // namespace quillomar::pop

@@ -2,7 +2,7 @@
 #include <string>
 #include <vector>
 
-#include "pop/serve/command_line.h"
+#include "pop/server/command_line.h"
 
 int main(int count, char** values) {
     std::signal(SIGPIPE, SIG_IGN);  // the relay must survive closed connections and log readers

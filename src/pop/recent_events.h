@@ -12,11 +12,12 @@ namespace quillomar::pop {
 template <typename Key>
 class RecentEvents {
  public:
-    RecentEvents(Duration lifetime, std::size_t most) : lifetime_(lifetime), most_(most) {}
+    RecentEvents(Duration lifetime, std::size_t max_events) : lifetime_(lifetime), max_events_(max_events) {}
 
     void record(const Key& key, Instant now) {
         forget(key);
-        while (!by_age_.empty() && (now - by_age_.begin()->first >= lifetime_ || by_age_.size() >= most_)) {
+        while (!by_age_.empty() &&
+               (now - by_age_.begin()->first >= lifetime_ || by_age_.size() >= max_events_)) {
             forget(Key(by_age_.begin()->second));
         }
         times_.emplace(key, now);
@@ -35,7 +36,7 @@ class RecentEvents {
 
  private:
     Duration lifetime_;
-    std::size_t most_;
+    std::size_t max_events_;
     std::map<Key, Instant> times_;
     std::set<std::pair<Instant, Key>> by_age_;
 };

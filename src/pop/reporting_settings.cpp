@@ -4,12 +4,12 @@
 
 #include "base/environment.h"
 #include "base/files.h"
-#include "base/words.h"
+#include "base/strings.h"
 
 namespace quillomar::pop {
 namespace {
 
-constexpr std::size_t kLongestTokenFile = 65536;
+constexpr std::size_t kMaxTokenFileSize = 65536;
 
 }  // namespace
 
@@ -17,7 +17,7 @@ std::optional<std::string> read_agent_token() {
     if (auto token = base::environment("QUILLOMAR_POP_AGENT_TOKEN")) return token;
     const auto file = base::environment("QUILLOMAR_POP_AGENT_TOKEN_FILE");
     if (!file) return std::nullopt;
-    const auto content = base::read_text_file(*file, kLongestTokenFile);
+    const auto content = base::read_text_file(*file, kMaxTokenFileSize);
     return content ? std::optional(std::string(base::trim(*content))) : std::nullopt;
 }
 

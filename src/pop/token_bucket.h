@@ -48,12 +48,12 @@ class TokenBucket {
 template <typename Key>
 class TokenBuckets {
  public:
-    static constexpr std::size_t kMostKeys = 4096;
+    static constexpr std::size_t kMaxKeys = 4096;
 
     explicit TokenBuckets(TokenRate rate) : rate_(rate) {}
 
     bool take(const Key& key, Instant now) {
-        if (buckets_.size() >= kMostKeys && !buckets_.contains(key)) {
+        if (buckets_.size() >= kMaxKeys && !buckets_.contains(key)) {
             buckets_.erase(std::ranges::min_element(
                 buckets_, {}, [](const auto& bucket) { return bucket.second.refilled(); }));
         }

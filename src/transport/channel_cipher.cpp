@@ -13,7 +13,7 @@ constexpr std::string_view kChannelLabels[] = {"channel/control", "channel/video
 
 // Both values are part of the authenticated data, so peers must use the same ones. They never change.
 constexpr std::uint8_t kNonceByte = 0;
-constexpr std::uint16_t kAssociatedWord = 1;
+constexpr std::uint16_t kAssociatedDataVersion = 1;
 
 crypto::Nonce nonce_of(Direction direction, const Frame& frame) {
     crypto::Nonce nonce{static_cast<std::uint8_t>(direction), static_cast<std::uint8_t>(frame.channel),
@@ -27,7 +27,7 @@ std::array<std::uint8_t, Frame::kHeaderLen + 3> associated_data(const Frame& fra
     std::array<std::uint8_t, Frame::kHeaderLen + 3> data;
     frame.write_header(std::span(data).first<Frame::kHeaderLen>(), 0, 0);
     data[Frame::kHeaderLen] = kNonceByte;
-    base::put_big_endian(data.data() + Frame::kHeaderLen + 1, kAssociatedWord);
+    base::put_big_endian(data.data() + Frame::kHeaderLen + 1, kAssociatedDataVersion);
     return data;
 }
 

@@ -11,7 +11,7 @@
 #include "base/debug_file.h"
 #include "base/environment.h"
 #include "base/guarded.h"
-#include "base/immortal.h"
+#include "base/make_leaked.h"
 #include "base/utf8.h"
 
 namespace quillomar::transport {
@@ -25,7 +25,7 @@ constexpr std::size_t kMaxValueLen = 256;
 using Events = std::deque<std::string>;  // JSON objects, oldest first
 
 base::Guarded<Events>& recorded() {
-    static auto& events = base::immortal<base::Guarded<Events>>();
+    static auto& events = base::make_leaked<base::Guarded<Events>>();
     return events;
 }
 

@@ -30,7 +30,7 @@ class Attempt {
  public:
     Attempt(FrameTransport& transport, const ConnectionSigner& signer,
             const ControllerHandshakeRequest& request, const crypto::CryptoSuite& suite)
-        : link_{transport, request.connection_id, request.patience, {}},
+        : link_{transport, request.connection_id, request.timeout, {}},
           signer_(signer),
           request_(request),
           suite_(suite),

@@ -20,7 +20,7 @@ struct ControllerHandshakeRequest {
     std::string host_id;  ///< the host that must answer
     std::optional<protocol::AuthPasswordSubmit> password;
     std::optional<protocol::CandidateNonce> candidate_nonce;  ///< set if a relay already knows this attempt
-    Duration patience = 5s;                                   ///< maximum wait for each answer of the host
+    Duration timeout = 5s;                                    ///< maximum wait for each answer of the host
 };
 
 struct ControllerSessions {

@@ -14,7 +14,7 @@ using protocol::PayloadType;
 using testing::LoopbackHost;
 
 const DeviceKeySigner kController(testing::seed(2));
-const DeviceKeySigner kStranger(testing::seed(3));
+const DeviceKeySigner kOtherController(testing::seed(3));
 
 ControllerHandshakeRequest request_to(const LoopbackHost& host) {
     return {host.connection_id, host.identity.device_id, std::nullopt, std::nullopt};
@@ -36,7 +36,7 @@ bool passes(ChannelCipher& sender, ChannelCipher& receiver) {
 
 TEST(ControllerHandshake, BothSidesDeriveTheSameKeys) {
     LoopbackHost host;
-    host.trusted = {kStranger.public_key(), kController.public_key()};
+    host.trusted = {kOtherController.public_key(), kController.public_key()};
     auto sessions = run_controller_handshake(host, kController, request_to(host));
     ASSERT_TRUE(sessions) << message(sessions.error());
     EXPECT_EQ(host.handshake->state(), HostFsmState::Active);
@@ -50,9 +50,9 @@ crypto::Secret32 secret_of(const testing::Json& hex) {
 }
 
 /// Returns the keys of the test vectors instead of random ones.
-class GivenKeys : public crypto::CryptoSuite {
+class KeysOfTestVector : public crypto::CryptoSuite {
  public:
-    GivenKeys(const testing::Json& given, const char* x25519) : given_(given), x25519_(x25519) {}
+    KeysOfTestVector(const testing::Json& given, const char* x25519) : vector_(given), x25519_(x25519) {}
 
     crypto::X25519KeyPair x25519_keygen() const override {
         crypto::X25519KeyPair pair{secret(x25519_), {}};
@@ -67,10 +67,10 @@ class GivenKeys : public crypto::CryptoSuite {
         return crypto::mlkem768::encapsulate(peer, secret("mlkem768_m").view());
     }
 
-    crypto::Secret32 secret(const char* name) const { return secret_of(given_.at(name)); }
+    crypto::Secret32 secret(const char* name) const { return secret_of(vector_.at(name)); }
 
  private:
-    const testing::Json& given_;
+    const testing::Json& vector_;
     const char* x25519_;
 };
 
@@ -83,8 +83,8 @@ TEST(ControllerHandshake, MatchesTheTestVectors) {
     };
     const testing::Json& given =
         vectors.at("Given: keys, nonces and cookie values of all cases below").at("fields");
-    const GivenKeys controller_suite(given, "controller_x25519_secret");
-    const GivenKeys host_suite(given, "host_x25519_secret");
+    const KeysOfTestVector controller_suite(given, "controller_x25519_secret");
+    const KeysOfTestVector host_suite(given, "host_x25519_secret");
 
     const DeviceKeySigner signer(controller_suite.secret("controller_ed25519_seed"));
     LoopbackHost host;
@@ -154,7 +154,7 @@ TEST(ControllerHandshake, ToleratesRepeatedStaleAndReorderedFrames) {
 }
 
 /// Changes one byte of the host's message of this type. Reassembles a HostHello first.
-void spoil(LoopbackHost& host, PayloadType type, std::size_t at) {
+void corrupt(LoopbackHost& host, PayloadType type, std::size_t at) {
     auto chunks = std::make_shared<protocol::HsChunkReassembler>(65536);
     host.network = [=](Frame frame) {
         if (frame.payload_type == PayloadType::HsChunk) {
@@ -195,7 +195,7 @@ TEST(ControllerHandshake, RejectsAHostThatDoesntProveItsIdentity) {
     for (const Case& test : cases) {
         LoopbackHost host;
         host.trusted = {kController.public_key()};
-        spoil(host, test.type, test.at);
+        corrupt(host, test.type, test.at);
         const auto result = run_controller_handshake(host, kController, request_to(host));
         ASSERT_FALSE(result) << test.at;
         EXPECT_TRUE(message(result.error()).starts_with(test.error)) << message(result.error());
@@ -204,12 +204,12 @@ TEST(ControllerHandshake, RejectsAHostThatDoesntProveItsIdentity) {
 
 TEST(ControllerHandshake, TimesOutOnASilentHost) {
     const auto silent = testing::loopback_socket();
-    UdpFrameTransport road(std::make_shared<base::UdpSocket>(testing::loopback_socket()),
-                           silent.local_address().value());
+    UdpFrameTransport transport(std::make_shared<base::UdpSocket>(testing::loopback_socket()),
+                                silent.local_address().value());
     ControllerHandshakeRequest request = request_to(LoopbackHost());
-    request.patience = 20ms;
+    request.timeout = 20ms;
     const Instant start = base::monotonic_now();
-    const auto result = run_controller_handshake(road, kController, request);
+    const auto result = run_controller_handshake(transport, kController, request);
     EXPECT_LT(base::monotonic_now() - start, 3s);
     EXPECT_EQ(message(result.error()),
               "rendezvous: expected HsHelloRetryCookie, skipped 0 stale frame(s), timed out");
@@ -227,7 +227,7 @@ TEST(ControllerHandshake, AnotherHostCantAnswer) {
 TEST(ControllerHandshake, UndetectedChangeLeadsToDifferentKeys) {
     LoopbackHost host;
     host.trusted = {kController.public_key()};
-    spoil(host, PayloadType::HsHostAuth, 100);  // the controller doesn't read this byte
+    corrupt(host, PayloadType::HsHostAuth, 100);  // the controller doesn't read this byte
     auto sessions = run_controller_handshake(host, kController, request_to(host)).value();
     EXPECT_FALSE(passes(sessions.to_host, host.sessions->receive));
     EXPECT_FALSE(passes(host.sessions->send, sessions.to_controller));
@@ -237,7 +237,7 @@ TEST(ControllerHandshake, HostRejectsUntrustedControllers) {
     const char* kDenied = "authorization denied: host_authorization_denied";
     LoopbackHost host;
     host.trusted = {kController.public_key()};
-    EXPECT_EQ(message(run_controller_handshake(host, kStranger, request_to(host)).error()), kDenied);
+    EXPECT_EQ(message(run_controller_handshake(host, kOtherController, request_to(host)).error()), kDenied);
 
     for (std::size_t at : {8, 1096}) {  // offsets in the ciphertext and in the signature
         host.from_controller = [at](Frame& frame) {
@@ -254,28 +254,28 @@ TEST(ControllerHandshake, HostRejectsUntrustedControllers) {
         recorded = frame.payload;
     };
     EXPECT_TRUE(run_controller_handshake(host, kController, request_to(host)));
-    EXPECT_EQ(message(run_controller_handshake(host, kStranger, request_to(host)).error()), kDenied);
+    EXPECT_EQ(message(run_controller_handshake(host, kOtherController, request_to(host)).error()), kDenied);
 }
 
 TEST(ControllerHandshake, PasswordAdmitsAnUnknownController) {
     LoopbackHost host;
     host.password = "correct horse";
-    auto sessions = run_controller_handshake(host, kStranger, with_password(host, "correct horse"));
+    auto sessions = run_controller_handshake(host, kOtherController, with_password(host, "correct horse"));
     ASSERT_TRUE(sessions) << message(sessions.error());
     EXPECT_EQ(host.judgement->controller_key, std::nullopt);
     EXPECT_EQ(host.handshake->state(), HostFsmState::Active);
     EXPECT_TRUE(passes(sessions->to_host, host.sessions->receive));
 
-    EXPECT_EQ(message(run_controller_handshake(host, kStranger, with_password(host, "wrong")).error()),
+    EXPECT_EQ(message(run_controller_handshake(host, kOtherController, with_password(host, "wrong")).error()),
               "protocol: authorization password denied");
     EXPECT_EQ(host.handshake->state(), HostFsmState::EncryptedChannelPendingPassword);
 
     host.password_result =
         protocol::encode_auth_password_result({protocol::AuthPasswordResult::Code::LockedOut, 90'000});
-    EXPECT_EQ(message(run_controller_handshake(host, kStranger, with_password(host, "wrong")).error()),
+    EXPECT_EQ(message(run_controller_handshake(host, kOtherController, with_password(host, "wrong")).error()),
               "protocol: authorization password locked out");
     host.password_result->pop_back();
-    EXPECT_EQ(message(run_controller_handshake(host, kStranger, with_password(host, "wrong")).error()),
+    EXPECT_EQ(message(run_controller_handshake(host, kOtherController, with_password(host, "wrong")).error()),
               "protocol: authorization password result malformed");
 }
 
@@ -298,10 +298,11 @@ TEST(ControllerHandshake, OnlyTheHostCanAnswerAPassword) {
         arriving.push_back(frame);
         return arriving;
     };
-    EXPECT_TRUE(run_controller_handshake(host, kStranger, with_password(host, "correct horse")));
+    EXPECT_TRUE(run_controller_handshake(host, kOtherController, with_password(host, "correct horse")));
     plain_answers = 256;
     EXPECT_EQ(
-        message(run_controller_handshake(host, kStranger, with_password(host, "correct horse")).error()),
+        message(
+            run_controller_handshake(host, kOtherController, with_password(host, "correct horse")).error()),
         "protocol: authorization password result not seen before drain cap");
 }
 

@@ -6,7 +6,7 @@
 #include <thread>
 
 #include "base/testing/loopback.h"
-#include "base/testing/no_descriptors_left.h"
+#include "base/testing/scoped_descriptor_exhaustion.h"
 #include "base/thread.h"
 
 namespace quillomar::transport {
@@ -63,7 +63,7 @@ TEST(EntryProbing, ReportsThatNoDescriptorIsFree) {
     const std::vector<protocol::PopEndpoint> entries = {relay.entry("near")};
     ASSERT_FALSE(probe_entry_round(entries, {})[0].error);
     const std::string why = "probe: " + base::IoError::os(EMFILE).message();
-    std::optional<testing::NoDescriptorsLeft> none;
+    std::optional<testing::ScopedDescriptorExhaustion> none;
     const auto outcomes = probe_entry_round(entries, {}, {}, [&](const std::string& name) {
         auto address = base::look_up_ipv4(name);
         none.emplace();

@@ -12,7 +12,7 @@ using connect_error::Protocol;
 using protocol::Frame;
 
 /// Maximum number of irrelevant frames per receive call, so that a flood of them can't block the caller.
-constexpr int kMostFramesAtOnce = 256;
+constexpr int kMaxFramesAtOnce = 256;
 
 DrainedFrame drained(ByteView bytes) {
     if (auto code = protocol::unknown_payload_type(bytes)) return UnknownType{*code};
@@ -48,7 +48,7 @@ std::expected<bool, ConnectError> UdpFrameTransport::recv_frame_with_timeout(Fra
     const auto deadline = base::deadline_after(timeout);
     if (!arrived_) arrived_.emplace();
     // Processes the whole batch, because input_fd() doesn't report frames that are already in it.
-    for (int i = 0; i < kMostFramesAtOnce || next_arrived_ < arrived_->size(); ++i) {
+    for (int i = 0; i < kMaxFramesAtOnce || next_arrived_ < arrived_->size(); ++i) {
         while (next_arrived_ == arrived_->size()) {
             next_arrived_ = 0;
             if (auto received = socket_->try_receive(*arrived_); !received) return fail(Io{received.error()});
@@ -120,7 +120,7 @@ std::expected<ByteView, ConnectError> TcpFrameTransport::read_next_frame_bytes(
 std::expected<bool, ConnectError> TcpFrameTransport::recv_frame_with_timeout(Frame& frame, Duration timeout) {
     if (timeout <= Duration::zero()) return false;
     const auto deadline = base::deadline_after(timeout);
-    for (int i = 0; i < kMostFramesAtOnce; ++i) {
+    for (int i = 0; i < kMaxFramesAtOnce; ++i) {
         auto bytes = read_next_frame_bytes(deadline);
         if (!bytes && is_timeout(bytes.error())) return false;
         if (!bytes) return fail(std::move(bytes).error());

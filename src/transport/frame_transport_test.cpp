@@ -30,8 +30,8 @@ Bytes unknown_frame() {
     return bytes;
 }
 
-std::string drained(FrameTransport& transport, Duration patience = 5s) {
-    auto received = transport.recv_frame_for_handshake_drain(base::monotonic_now() + patience);
+std::string drained(FrameTransport& transport, Duration timeout = 5s) {
+    auto received = transport.recv_frame_for_handshake_drain(base::monotonic_now() + timeout);
     if (!received) return message(received.error());
     if (std::holds_alternative<Frame>(*received)) return "frame";
     return base::debug(*received);
@@ -40,7 +40,7 @@ std::string drained(FrameTransport& transport, Duration patience = 5s) {
 struct UdpTransport : ::testing::Test {
     std::shared_ptr<UdpSocket> own = std::make_shared<UdpSocket>(testing::loopback_socket());
     UdpSocket peer = testing::loopback_socket();
-    UdpSocket stranger = testing::loopback_socket();
+    UdpSocket unknown_peer = testing::loopback_socket();
     UdpFrameTransport transport{own, peer.local_address().value()};
     Frame received;
 
@@ -67,7 +67,7 @@ TEST_F(UdpTransport, CarriesFramesBothWays) {
 
 TEST_F(UdpTransport, SkipsNoiseAndFramesOfUnknownSenders) {
     for (int i = 0; i < 85; ++i) {
-        send(stranger, ping(1).encode().value());
+        send(unknown_peer, ping(1).encode().value());
         send(peer, unknown_frame());
         send(peer, bytes_of("noise under the peer's address"));
     }
@@ -79,7 +79,7 @@ TEST_F(UdpTransport, SkipsNoiseAndFramesOfUnknownSenders) {
 TEST_F(UdpTransport, ReturnsBufferedFramesWithoutSocketReadiness) {
     ASSERT_TRUE(own->set_receive_buffer(1 << 20));
     send(peer, ping(1).encode().value());
-    for (int i = 0; i < 256; ++i) send(stranger, bytes_of("noise"));
+    for (int i = 0; i < 256; ++i) send(unknown_peer, bytes_of("noise"));
     send(peer, ping(2).encode().value());
     EXPECT_TRUE(transport.recv_frame_with_timeout(received, 5s).value());
     EXPECT_TRUE(transport.recv_frame_with_timeout(received, 5s).value());
@@ -89,7 +89,7 @@ TEST_F(UdpTransport, ReturnsBufferedFramesWithoutSocketReadiness) {
 TEST_F(UdpTransport, IsntBlockedByAFlood) {
     std::atomic<bool> over = false;
     auto flood = base::Thread::start("flood", [&] {
-        while (!over) send(stranger, ping(1).encode().value());
+        while (!over) send(unknown_peer, ping(1).encode().value());
     });
     Instant start = base::monotonic_now();
     EXPECT_FALSE(transport.recv_frame_with_timeout(received, 60s).value());
@@ -98,7 +98,7 @@ TEST_F(UdpTransport, IsntBlockedByAFlood) {
 }
 
 TEST_F(UdpTransport, ReportsUnusableDatagramsToTheHandshake) {
-    send(stranger, ping(1).encode().value());
+    send(unknown_peer, ping(1).encode().value());
     send(peer, bytes_of("noise"));
     send(peer, unknown_frame());
     send(peer, ping(1).encode().value());

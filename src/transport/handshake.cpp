@@ -1,6 +1,6 @@
 #include "transport/handshake.h"
 
-#include "base/immortal.h"
+#include "base/make_leaked.h"
 #include "base/result.h"
 #include "protocol/handshake/enveloped_handshake.h"
 
@@ -26,7 +26,7 @@ constexpr Step kSteps[] = {
 };
 
 handshake::ReplayWindow& process_replay_window() {
-    static auto& window = base::immortal<handshake::ReplayWindow>();
+    static auto& window = base::make_leaked<handshake::ReplayWindow>();
     return window;
 }
 

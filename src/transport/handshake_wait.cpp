@@ -114,7 +114,7 @@ std::expected<Frame, ConnectError> recv_expect_draining_stale_with_nonce(Handsha
             fmt::format("expected {}, skipped {} {}", base::debug(expected), skipped + strays, reason)});
     };
     while (base::monotonic_now() < deadline) {
-        auto received = link.transport.recv_frame_for_handshake_drain(base::monotonic_now() + link.patience);
+        auto received = link.transport.recv_frame_for_handshake_drain(base::monotonic_now() + link.timeout);
         if (!received) {
             if (is_timeout(received.error())) break;
             const auto* io = std::get_if<connect_error::Io>(&received.error());

@@ -14,7 +14,7 @@ namespace quillomar::transport {
 struct HandshakeLink {
     FrameTransport& transport;
     std::uint64_t connection_id;
-    Duration patience;         ///< timeout for a host that doesn't answer at all
+    Duration timeout;          ///< timeout for a host that doesn't answer at all
     std::vector<Bytes> taken;  ///< the host's messages so far, because the network may deliver them again
 };
 

@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/stored_file.h"
-#include "base/words.h"
+#include "base/strings.h"
 
 namespace quillomar::transport {
 namespace {

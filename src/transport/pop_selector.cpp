@@ -11,7 +11,7 @@ namespace {
 using namespace pop_selector_error;
 
 constexpr Duration kBudgetPeriod = 3600s;
-constexpr std::uint32_t kMostUnmeasured = 3;
+constexpr std::uint32_t kMaxUnmeasured = 3;
 
 const PopMeasurement* measurement_of(std::string_view region, std::span<const PopMeasurement> measurements) {
     const auto found = std::find_if(measurements.begin(), measurements.end(),
@@ -58,7 +58,7 @@ PopSelector::Selection PopSelector::select(std::span<const PopMeasurement> measu
     }
     const PopMeasurement* measured = measurement_of(*current_, measurements);
     if (!measured) {
-        if (is_enabled(*current_) && ++unmeasured_rounds_ <= kMostUnmeasured) return stay({}, "unmeasured");
+        if (is_enabled(*current_) && ++unmeasured_rounds_ <= kMaxUnmeasured) return stay({}, "unmeasured");
         return after_failed_round(nullptr, *best, now);
     }
     unmeasured_rounds_ = 0;

@@ -112,7 +112,7 @@ AccountService::AccountService(std::uint16_t port) : state_(std::make_unique<Sta
 
 AccountService::~AccountService() = default;
 
-std::size_t AccountService::asked(std::string_view path) const {
+std::size_t AccountService::request_count(std::string_view path) const {
     const auto requests = server_->requests();
     return static_cast<std::size_t>(
         std::ranges::count_if(requests, [&](const auto& request) { return path_of(request) == path; }));
@@ -210,16 +210,16 @@ void AccountService::expire_access_tokens() {
     }
 }
 
-void AccountService::give_tokens_for(std::chrono::seconds life) {
+void AccountService::set_token_lifetime(std::chrono::seconds life) {
     std::lock_guard lock(state_lock_);
     state_->session_life = life;
 }
 
-void AccountService::answer_instead(const std::string& requests,
-                                    const std::optional<HttpServer::Answer>& answer) {
+void AccountService::override_answer(const std::string& requests,
+                                     const std::optional<HttpServer::Answer>& answer) {
     std::lock_guard lock(state_lock_);
-    instead_.erase(requests);
-    if (answer) instead_.emplace(requests, *answer);
+    overrides_.erase(requests);
+    if (answer) overrides_.emplace(requests, *answer);
 }
 
 void AccountService::release(const std::string& version, const std::string& least_supported) {
@@ -230,12 +230,12 @@ void AccountService::release(const std::string& version, const std::string& leas
 
 HttpServer::Answer AccountService::answer(const HttpServer::Request& request) {
     std::lock_guard lock(state_lock_);
-    const std::string asked = request.method + " " + std::string(path_of(request));
-    for (const auto& [requests, answer] : instead_) {
-        if (::fnmatch(requests.c_str(), asked.c_str(), 0) == 0) return answer;
+    const std::string request_line = request.method + " " + std::string(path_of(request));
+    for (const auto& [requests, answer] : overrides_) {
+        if (::fnmatch(requests.c_str(), request_line.c_str(), 0) == 0) return answer;
     }
     for (const Route& route : kRoutes) {
-        const auto id = match(route.request, asked);
+        const auto id = match(route.request, request_line);
         if (!id) continue;
         Call call{request, *id};
         if (route.purpose) {

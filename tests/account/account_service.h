@@ -24,7 +24,7 @@ class AccountService {
     ~AccountService();
     std::string url() const { return server_->url(); }
     /// Returns the number of requests for this path.
-    std::size_t asked(std::string_view path) const;
+    std::size_t request_count(std::string_view path) const;
 
     /// Adds a user, who has to set up the second factor at the first sign-in. Returns the user's id.
     std::string add_person(const std::string& email, const std::string& password);
@@ -58,10 +58,10 @@ class AccountService {
     /// Makes all access tokens expire, but not the refresh tokens.
     void expire_access_tokens();
     /// Sets how long new access tokens are valid.
-    void give_tokens_for(std::chrono::seconds life);
+    void set_token_lifetime(std::chrono::seconds life);
     /// Sends this answer to all matching requests. std::nullopt restores the normal answers. `requests` is a
     /// pattern such as "POST /api/me/hosts", in which "*" matches any text.
-    void answer_instead(const std::string& requests, const std::optional<HttpServer::Answer>& answer);
+    void override_answer(const std::string& requests, const std::optional<HttpServer::Answer>& answer);
 
     /// Sets the latest version in the update manifest, and the oldest version that may still sign in.
     void release(const std::string& version, const std::string& least_supported);
@@ -71,8 +71,8 @@ class AccountService {
 
     mutable std::mutex state_lock_;
     std::unique_ptr<account::State> state_;
-    std::map<std::string, HttpServer::Answer> instead_;  ///< by pattern
-    std::optional<HttpServer> server_;                   ///< last member, because it uses the others
+    std::map<std::string, HttpServer::Answer> overrides_;  ///< by pattern
+    std::optional<HttpServer> server_;                     ///< last member, because it uses the others
 };
 
 }  // namespace quillomar::testing

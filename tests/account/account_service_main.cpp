@@ -23,7 +23,7 @@
 #include <sstream>
 
 #include "account_service.h"
-#include "base/words.h"
+#include "base/strings.h"
 #include "pop/admission/testing/trust_reader_service.h"
 #include "service_answers.h"
 #include "transport/identity.h"
@@ -31,7 +31,7 @@
 namespace quillomar::testing {
 namespace {
 
-void obey(AccountService& service, const std::string& line) {
+void execute_command(AccountService& service, const std::string& line) {
     std::istringstream words(line);
     std::string order, error, rest;
     int status = 0;
@@ -40,14 +40,14 @@ void obey(AccountService& service, const std::string& line) {
     std::getline(words >> std::ws, rest);
     if (order == "code") fmt::print("{}\n", service.code(rest));
     if (order == "expire") service.expire_access_tokens();
-    if (order == "hang") service.answer_instead(rest, HttpServer::Answer{.never = true});
-    if (order == "refuse") service.answer_instead(rest, account::refusal(status, error));
-    if (order == "answer") service.answer_instead(rest, std::nullopt);
+    if (order == "hang") service.override_answer(rest, HttpServer::Answer{.never = true});
+    if (order == "refuse") service.override_answer(rest, account::refusal(status, error));
+    if (order == "answer") service.override_answer(rest, std::nullopt);
     std::fflush(stdout);
 }
 
 /// Removes `end` from the text. Returns false if the text doesn't end with it.
-bool take_end(std::string& text, std::string_view end) {
+bool remove_suffix(std::string& text, std::string_view end) {
     const bool had_it = text.ends_with(end);
     if (had_it) text.resize(text.size() - end.size());
     return had_it;
@@ -99,8 +99,8 @@ int run(int count, char** arguments) {
         email = argument.substr(0, colon);
         trusted.clear();
         std::string password = argument.substr(std::min(colon + 1, argument.size()));
-        const bool needs_passkey = take_end(password, ":passkey");
-        if (take_end(password, ":totp")) {
+        const bool needs_passkey = remove_suffix(password, ":passkey");
+        if (remove_suffix(password, ":totp")) {
             fmt::print("{} totp={}\n", email, service.add_person_with_totp(email, password));
         } else {
             fmt::print("{} id={}\n", email, service.add_person(email, password));
@@ -108,7 +108,7 @@ int run(int count, char** arguments) {
         if (needs_passkey) service.require_passkey(email);
     }
     std::fflush(stdout);
-    for (std::string line; std::getline(std::cin, line);) obey(service, line);
+    for (std::string line; std::getline(std::cin, line);) execute_command(service, line);
     return 0;
 }
 

@@ -7,7 +7,7 @@
 #include "base/base64.h"
 #include "base/http.h"
 #include "client/account/registration.h"
-#include "client/testing/held_controller_key.h"
+#include "client/testing/in_memory_controller_key.h"
 #include "crypto/identifiers.h"
 #include "host/admission/trust_worker.h"
 #include "host/trust/host_identity.h"
@@ -109,13 +109,13 @@ TEST_F(ServiceTest, TokenExpiresAndHasOnePurpose) {
 
 TEST_F(ServiceTest, TestsCanMakeRequestsFail) {
     sign_in(kEmail);
-    service.answer_instead("GET /api/me/*", account::refusal(503, "busy"));
+    service.override_answer("GET /api/me/*", account::refusal(503, "busy"));
     EXPECT_EQ(ask("GET /api/me/hosts").error(), "busy");
     EXPECT_EQ(ask("GET /api/me").status, 200);
-    service.answer_instead("GET /api/me/*", std::nullopt);
+    service.override_answer("GET /api/me/*", std::nullopt);
     EXPECT_EQ(ask("GET /api/me/hosts").status, 200);
 
-    service.answer_instead("*", HttpServer::Answer{.never = true});
+    service.override_answer("*", HttpServer::Answer{.never = true});
     const auto nothing = http.send({.url = service.url() + "/api/me", .timeout = 50ms});
     EXPECT_EQ(nothing.error().kind, base::HttpError::Kind::Timeout);
 }
@@ -162,7 +162,7 @@ class GrantTest : public ServiceTest {
         return grants.empty() ? Json() : grants.back();
     }
 
-    const HeldControllerKey device{KeyHolder(5).seed};
+    const InMemoryControllerKey device{KeyHolder(5).seed};
     const std::string key = KeyHolder(5).hex();
 };
 

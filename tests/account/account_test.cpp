@@ -14,7 +14,7 @@
 #include "client/account/update_manifest.h"
 #include "client/bridge/account_sessions.h"
 #include "client/bridge/trust_calls.h"
-#include "client/testing/held_controller_key.h"
+#include "client/testing/in_memory_controller_key.h"
 #include "client/testing/key_store.h"
 #include "totp.h"
 
@@ -79,14 +79,14 @@ TEST_F(SignedIn, ConcurrentCallsRenewTheTokensOnce) {
         call = std::thread([&] { EXPECT_TRUE(Account(held).list_devices()); });
     }
     for (std::thread& call : calls) call.join();
-    EXPECT_EQ(service.asked("/api/auth/refresh"), 1u);
+    EXPECT_EQ(service.request_count("/api/auth/refresh"), 1u);
 
     service.expire_access_tokens();  // the new tokens, too, which the user interface doesn't have yet
     Account late(held);
     EXPECT_TRUE(late.refresh());
-    EXPECT_EQ(service.asked("/api/auth/refresh"), 2u);
+    EXPECT_EQ(service.request_count("/api/auth/refresh"), 2u);
     EXPECT_TRUE(late.list_devices());
-    EXPECT_EQ(service.asked("/api/auth/refresh"), 2u);
+    EXPECT_EQ(service.request_count("/api/auth/refresh"), 2u);
     EXPECT_TRUE(Account(held).change_password(kPassword, "battery staple"));
     EXPECT_EQ(kind_of(Account(held).change_password(kPassword, "x")), Kind::InvalidCredentials);
 }
@@ -148,18 +148,18 @@ TEST_F(SignedIn, HostIsRegisteredWithACode) {
 }
 
 TEST_F(SignedIn, ControllerKeyIsVerifiedAndApproved) {
-    const testing::HeldControllerKey key{crypto::Secret32()};
-    const ControllerEnrollment asked = enroll_account_controller_se(account, key, "laptop").value();
-    EXPECT_EQ(asked.controller_pubkey, base::to_hex(key.public_key()));
+    const testing::InMemoryControllerKey key{crypto::Secret32()};
+    const ControllerEnrollment pending_request = enroll_account_controller_se(account, key, "laptop").value();
+    EXPECT_EQ(pending_request.controller_pubkey, base::to_hex(key.public_key()));
     EXPECT_EQ(list_controller_requests(account)->items.at(0).status, ControllerAuthorizationStatus::Pending);
 
     ApproveControllerRequest approval{ControllerAclScope::Selected, {{"host"}}, "000000x"};
-    EXPECT_EQ(kind_of(approve_controller_request(account, "../" + asked.request_id, approval)),
+    EXPECT_EQ(kind_of(approve_controller_request(account, "../" + pending_request.request_id, approval)),
               Kind::NotFound);
-    EXPECT_EQ(approve_controller_request(account, asked.request_id, approval).error().detail,
+    EXPECT_EQ(approve_controller_request(account, pending_request.request_id, approval).error().detail,
               "invalid_totp_code");
     approval.totp_code = totp_code(secret);
-    EXPECT_EQ(approve_controller_request(account, asked.request_id, approval)->status,
+    EXPECT_EQ(approve_controller_request(account, pending_request.request_id, approval)->status,
               "APPROVED_PENDING_APPLY");
     const auto request = list_controller_requests(account)->items.at(0);
     EXPECT_EQ(request.status, ControllerAuthorizationStatus::Approved);
@@ -179,21 +179,21 @@ TEST_F(SignedIn, ThisComputersKeyIsEnrolledOnceAndTracked) {
     const auto enroll = [&] {
         return trust_enroll_controller_key(session, "laptop", trust_controller_key_session()).value();
     };
-    const ControllerEnrollmentSummary asked = enroll().enrollment.value();
-    EXPECT_EQ(asked.controller_pubkey, key.controller_raw_pubkey_hex);
+    const ControllerEnrollmentSummary pending_request = enroll().enrollment.value();
+    EXPECT_EQ(pending_request.controller_pubkey, key.controller_raw_pubkey_hex);
     EXPECT_TRUE(enroll().reused_marker);
 
-    ASSERT_TRUE(
-        trust_approve_controller_request(session, asked.request_id, "ALL_HOSTS", {}, totp_code(secret)));
+    ASSERT_TRUE(trust_approve_controller_request(session, pending_request.request_id, "ALL_HOSTS", {},
+                                                 totp_code(secret)));
     EXPECT_EQ(trust_local_status()->enrollment->status, "APPROVED");
     const auto refreshed = trust_refresh_controller_enrollment_status(session);
     ASSERT_TRUE(refreshed) << refreshed.error().message;
     EXPECT_EQ(refreshed->status, "APPROVED");
-    EXPECT_EQ(refreshed->expires_at_ms, asked.expires_at_ms);
+    EXPECT_EQ(refreshed->expires_at_ms, pending_request.expires_at_ms);
 }
 
 TEST_F(SignedIn, DeviceProofContainsTheAccountAndKey) {
-    const testing::HeldControllerKey key{crypto::Secret32()};
+    const testing::InMemoryControllerKey key{crypto::Secret32()};
     const DevicePop pop = sign_device_pop(key, "account", "challenge").value();
     EXPECT_EQ(pop.message, "ZQ-device-pop-v1\naccount\n" + pop.controller_pubkey + "\nchallenge");
     const Bytes bytes = base::from_base64(pop.signature).value();

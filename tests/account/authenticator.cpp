@@ -23,11 +23,11 @@ Authenticator::Authenticator() {
     crypto::fill_random(key_.mutable_view());
     Bytes id(16);
     crypto::fill_random(id);
-    id_ = to_url64(id);
+    id_ = to_base64url(id);
 }
 
 std::string Authenticator::create(const std::string& options) const {
-    const Bytes id = from_url64(id_);
+    const Bytes id = from_base64url(id_);
     const auto key = crypto::default_suite().ed25519_public_from_secret(key_);
     Bytes data = new_authenticator_data(kNewPasskey);
     data.resize(data.size() + 17);
@@ -41,8 +41,8 @@ std::string Authenticator::create(const std::string& options) const {
         PasskeyAnswer{id_,
                       id_,
                       "public-key",
-                      {.client_data = to_url64(bytes_of(client_data("webauthn.create", options))),
-                       .attestation = to_url64(document)}});
+                      {.client_data = to_base64url(bytes_of(client_data("webauthn.create", options))),
+                       .attestation = to_base64url(document)}});
 }
 
 std::string Authenticator::get(const std::string& options) const {
@@ -53,9 +53,9 @@ std::string Authenticator::get(const std::string& options) const {
     return base::write_json(PasskeyAnswer{id_,
                                           id_,
                                           "public-key",
-                                          {.client_data = to_url64(bytes_of(client)),
-                                           .authenticator_data = to_url64(data),
-                                           .signature = to_url64(signature)}});
+                                          {.client_data = to_base64url(bytes_of(client)),
+                                           .authenticator_data = to_base64url(data),
+                                           .signature = to_base64url(signature)}});
 }
 
 }  // namespace quillomar::testing

@@ -50,7 +50,7 @@ Person* person_at(State& state, const Call& call) {
     Texts form = read_form(call.request.body);
     Person* const person = state.person_named(form["email"]);
     const bool is_known = person && person->status == "ACTIVE" && person->password == form["password"] &&
-                          person->has_shown(form["code"]);
+                          person->accepts_totp_code(form["code"]);
     return is_known ? person : nullptr;
 }
 

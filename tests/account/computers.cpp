@@ -73,7 +73,7 @@ bool names(const std::string& device_id, const std::optional<crypto::Ed25519Publ
 /// Returns std::nullopt if the user may not even see the owner's computers.
 std::optional<Permission> permission(State& state, const Person& person, const std::string& owner_id) {
     const Person& owner = state.person(owner_id);
-    if (!person.looks_after(owner)) return std::nullopt;
+    if (!person.manages(owner)) return std::nullopt;
     return Permission{true, person.tenant_role == "VIEWER" ? "view" : "control",
                       &owner == &person ? "owner_self" : "owner_descendant"};
 }
@@ -189,26 +189,26 @@ Result challenge_host(State& state, const Call& call) {
     TRY(const HostKey host, call.read<HostKey>());
     if (!names(host.host_id, key_of(base::from_hex(host.host_pubkey))))
         return refusal(400, "invalid_host_id");
-    return ask_for_proof(
+    return request_proof(
         state, call, host.host_pubkey,
         "ZQ-host-pop-v1\n" + call.person->id + "\n" + host.host_id + "\n" + host.host_pubkey);
 }
 
 Result register_host(State& state, const Call& call) {
-    TRY(const HostRegistration asked, call.read<HostRegistration>());
-    Host* host = find(state.hosts, &Host::host_id, asked.host_id);
+    TRY(const HostRegistration request, call.read<HostRegistration>());
+    Host* host = find(state.hosts, &Host::host_id, request.host_id);
     if (!host) {  // a new host; anyone with access to the session could add one
         const auto code = call.request.headers.find("x-totp-code");
         if (code == call.request.headers.end()) return refusal(401, "host_registration_totp_required");
-        if (!call.person->has_shown(code->second)) return refusal(403, "invalid_totp_code");
+        if (!call.person->accepts_totp_code(code->second)) return refusal(403, "invalid_totp_code");
     }
-    TRY_DO(check_proof(state, call, asked.host_pubkey, "invalid_host_proof"));
-    if (!names(asked.host_id, key_of(base::from_hex(asked.host_pubkey))))
+    TRY_DO(check_proof(state, call, request.host_pubkey, "invalid_host_proof"));
+    if (!names(request.host_id, key_of(base::from_hex(request.host_pubkey))))
         return refusal(403, "invalid_host_proof");
     if (host && host->account_id != call.person->id) return refusal(409, "ownership_conflict");
-    if (!host) host = &state.add_host(*call.person, asked.host_id, asked.host_pubkey);
-    host->device_label = asked.device_label;
-    host->online = asked.online;
+    if (!host) host = &state.add_host(*call.person, request.host_id, request.host_pubkey);
+    host->device_label = request.device_label;
+    host->online = request.online;
     host->last_seen_at = host->updated_at = utc_now();
     return success(*host, 201);
 }

@@ -40,7 +40,7 @@ std::vector<std::string> State::governance_keys(const std::string& owner) {
 
 Result challenge_controller(State& state, const Call& call) {
     TRY(const ControllerKey key, call.read<ControllerKey>());
-    return ask_for_proof(state, call, key.controller_pubkey,
+    return request_proof(state, call, key.controller_pubkey,
                          "ZQ-controller-pop-v1\n" + call.person->id + "\n" + key.controller_pubkey);
 }
 
@@ -81,7 +81,7 @@ Result approve_controller(State& state, const Call& call) {
     if (request->status != "PENDING") return refusal(409, "controller_request_not_pending");
     if (approval.acl_scope != "ALL_HOSTS" && !(approval.acl_scope == "SELECTED" && approval.acl_host_ids))
         return refusal(400, "invalid_acl_scope");
-    if (!call.person->has_shown(approval.totp_code)) return refusal(403, "invalid_totp_code");
+    if (!call.person->accepts_totp_code(approval.totp_code)) return refusal(403, "invalid_totp_code");
     request->status = "APPROVED";
     request->acl_scope = approval.acl_scope;
     request->acl_host_ids = approval.acl_host_ids.value_or(std::vector<std::string>());

@@ -51,7 +51,7 @@ std::expected<DeviceGrant*, Answer> grant_to_decide(State& state, const Call& ca
     if (grant->status == "EXPIRED") return fail(refusal(409, "device_grant_request_expired"));
     if (std::ranges::count(statuses, grant->status) == 0)
         return fail(refusal(409, "device_grant_request_not_pending"));
-    if (!call.person->has_shown(code.totp_code)) return fail(refusal(403, "invalid_totp_code"));
+    if (!call.person->accepts_totp_code(code.totp_code)) return fail(refusal(403, "invalid_totp_code"));
     return grant;
 }
 
@@ -71,7 +71,7 @@ Result device_grants(State& state, const Call& call) {
 
 Result challenge_device(State& state, const Call& call) {
     TRY(const DeviceKey key, call.read<DeviceKey>());
-    return ask_for_proof(state, call, key.device_pubkey,
+    return request_proof(state, call, key.device_pubkey,
                          "ZQ-device-pop-v1\n" + call.person->id + "\n" + key.device_pubkey);
 }
 

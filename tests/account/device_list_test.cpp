@@ -2,7 +2,7 @@
 
 #include <fstream>
 
-#include "app/core/account/account_questions.h"
+#include "app/core/account/account_dialogs.h"
 #include "app/core/account/registration.h"
 #include "app/core/testing/fake_library.h"
 #include "app_login.h"
@@ -59,9 +59,9 @@ class DeviceListTest : public ::testing::Test {
 
     AccountService service;
     app::testing::FakeLibrary library;
-    app::Stage stage;
+    app::Navigator navigator;
     app::AccountSessionManager account{library};
-    app::AccountQuestions questions{account, stage};
+    app::AccountDialogs questions{account, navigator};
     app::Registration registration{library, account};
     app::DeviceList devices{library, account, questions, registration};
 };
@@ -96,7 +96,7 @@ TEST_F(DeviceListTest, LeavesThisComputerOutUnderBothIds) {
 TEST_F(DeviceListTest, ReportsWhyItIsOutdated) {
     load({.devices = {device("other")}});
     load({.error = {{Kind::ServerError, "busy", ""}}});
-    EXPECT_EQ(devices.error().now(), "Failed to load devices. Check your network and try again.");
+    EXPECT_EQ(devices.error().to_string(), "Failed to load devices. Check your network and try again.");
     EXPECT_EQ(ids(), std::vector<std::string>{"other"});
 
     load({.devices = {device("other")}});
@@ -107,25 +107,25 @@ TEST_F(DeviceListTest, ReportsWhyItIsOutdated) {
     result(devices.refresh_in_background());
     EXPECT_EQ(ids(), std::vector<std::string>{"new"});
 
-    service.answer_instead("GET /api/me/hosts", account::refusal(503, "busy"));
+    service.override_answer("GET /api/me/hosts", account::refusal(503, "busy"));
     load({});
-    EXPECT_EQ(devices.error().now(), "Failed to load devices. Check your network and try again.");
+    EXPECT_EQ(devices.error().to_string(), "Failed to load devices. Check your network and try again.");
     EXPECT_FALSE(devices.loading());
 
     load({.error = {{Kind::ServerError, "client_version_unsupported", ""}}});
-    EXPECT_EQ(devices.error().now(),
+    EXPECT_EQ(devices.error().to_string(),
               "This client version is no longer supported. Please upgrade and sign in again.");
     EXPECT_TRUE(account.required_update.upgrade_required());
 }
 
 TEST_F(DeviceListTest, TimesOutOnASilentServiceAndRetries) {
-    devices.patience = std::chrono::milliseconds(50);
+    devices.timeout = std::chrono::milliseconds(50);
     result(devices.load_device_list());
-    EXPECT_EQ(devices.error().now(), "Failed to load devices. Check your network and try again.");
-    devices.patience = std::chrono::seconds(15);
+    EXPECT_EQ(devices.error().to_string(), "Failed to load devices. Check your network and try again.");
+    devices.timeout = std::chrono::seconds(15);
     const auto loaded = devices.load_device_list();
     EXPECT_TRUE(devices.loading());
-    EXPECT_TRUE(wait_until([&] { return library.asked<call::account_list_devices>().size() == 2; }));
+    EXPECT_TRUE(wait_until([&] { return library.calls<call::account_list_devices>().size() == 2; }));
     library.answer<call::account_list_devices>({.devices = {device("too late")}});
     library.answer<call::account_list_devices>({.devices = {device("other")}});
     result(loaded);
@@ -136,7 +136,8 @@ TEST_F(DeviceListTest, EndsAnExpiredSession) {
     load({.error = {{Kind::TokenExpired, "token_expired", ""}}});
     EXPECT_FALSE(account.session());
     EXPECT_FALSE(devices.loading());
-    EXPECT_EQ(account.take_pending_sign_in_notice().now(), "Your session has expired. Please sign in again.");
+    EXPECT_EQ(account.take_pending_sign_in_notice().to_string(),
+              "Your session has expired. Please sign in again.");
 }
 
 TEST_F(DeviceListTest, ReportsWhyOthersCantFindThisComputer) {
@@ -147,7 +148,7 @@ TEST_F(DeviceListTest, ReportsWhyOthersCantFindThisComputer) {
     for (const auto& [error, text] : cases) {
         library.answer<call::account_register_device>({.error = error});
         load({});
-        EXPECT_EQ(devices.registration_notice().now(), text);
+        EXPECT_EQ(devices.registration_notice().to_string(), text);
     }
     load({});
     EXPECT_TRUE(devices.registration_notice().empty());

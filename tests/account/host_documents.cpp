@@ -38,7 +38,7 @@ std::expected<Host*, Answer> sender(State& state, const Call& call, const std::s
 }
 
 /// Returns a key that nobody has. Hosts reject accounts without any trusted key.
-std::string nobodys_key() {
+std::string random_public_key() {
     crypto::Secret32 forgotten;
     crypto::fill_random(forgotten.mutable_view());
     return base::to_hex(crypto::default_suite().ed25519_public_from_secret(forgotten));
@@ -67,7 +67,7 @@ Result trust_snapshot(State& state, const Call& call) {
     const std::string& account = state.person(host->account_id).tenant_root_id;
     std::vector<std::string> keys = state.governance_keys(account);
     std::vector<Json> governance, devices;
-    if (keys.empty()) keys.push_back(nobodys_key());
+    if (keys.empty()) keys.push_back(random_public_key());
     for (const std::string& key : keys) governance.push_back(access_entry(*key_of(base::from_hex(key))));
     for (const DeviceGrant& grant : state.grants) {
         const bool counts = grant.tenant_root_id == account && grant.status == "APPLIED" &&

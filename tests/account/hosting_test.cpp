@@ -4,8 +4,8 @@
 #include "base/testing/environment.h"
 #include "base/testing/temporary_folder.h"
 #include "base/udp_socket.h"
-#include "own_network.h"
 #include "platform/testing/virtual_display.h"
+#include "scoped_network_namespace.h"
 
 /// Makes this computer a host of the account, with the real daemon, service manager and client library.
 namespace quillomar::testing {
@@ -39,7 +39,7 @@ class HostingTest : public ::testing::Test {
         std::filesystem::create_symlink(host, home_ / ".quillomar/bin/quillomar-host");
     }
 
-    const e2e::OwnNetwork network_{{}};
+    const e2e::ScopedNetworkNamespace network_{{}};
     VirtualDisplay display_;
     ScopedEnvironment environment_;
     TemporaryFolder home_;
@@ -58,7 +58,7 @@ TEST_F(HostingTest, IsEnabledAndRegisteredWithTheCode) {
     const auto port = base::UdpSocket::bind({base::IpAddress::v4(127, 0, 0, 1), 21230});
     ASSERT_TRUE(port);
     const auto enabled = patient_result(computer_.set_hosting_enabled(true));
-    ASSERT_TRUE(enabled) << enabled.error().text().now().toStdString() << enabled.error().detail;
+    ASSERT_TRUE(enabled) << enabled.error().text().to_string().toStdString() << enabled.error().detail;
     ASSERT_TRUE(computer_.service());
     EXPECT_TRUE(computer_.service()->running);
     EXPECT_TRUE(patient_result(computer_.probe_host_permissions()).probed);

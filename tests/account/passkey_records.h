@@ -9,10 +9,10 @@
 namespace quillomar::testing {
 
 /// Decodes a binary member of such a message.
-inline Bytes from_url64(const std::string& text) {
+inline Bytes from_base64url(const std::string& text) {
     return base::from_base64(text, base::Base64::UrlUnpadded).value_or(Bytes());
 }
-inline std::string to_url64(ByteView bytes) { return base::to_base64(bytes, base::Base64::UrlUnpadded); }
+inline std::string to_base64url(ByteView bytes) { return base::to_base64(bytes, base::Base64::UrlUnpadded); }
 
 /// The data that the authenticator signs.
 struct PasskeyClientData {

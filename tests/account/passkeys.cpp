@@ -50,29 +50,29 @@ std::string new_recovery_code() {
 std::string new_challenge(State& state, const std::string& person) {
     std::array<std::uint8_t, 32> random;
     crypto::fill_random(random);
-    std::string challenge = to_url64(random);
+    std::string challenge = to_base64url(random);
     state.ceremonies[challenge] = person;
     return challenge;
 }
 
 /// Returns true if the answer belongs to a challenge for this user that hasn't been answered yet.
 bool answers(State& state, const PasskeyAnswer& answer, std::string_view type, const std::string& person) {
-    const Bytes document = from_url64(answer.response.client_data);
+    const Bytes document = from_base64url(answer.response.client_data);
     const auto client = base::read_json<PasskeyClientData>(text_of(document));
     if (!client || client->type != type || !client->origin.starts_with("android:apk-key-hash:")) return false;
-    const auto asked = state.ceremonies.extract(client->challenge);
-    return !asked.empty() && asked.mapped() == person;
+    const auto ceremony = state.ceremonies.extract(client->challenge);
+    return !ceremony.empty() && ceremony.mapped() == person;
 }
 
 /// Returns the key of a new passkey, or std::nullopt if the data around it is invalid.
 std::optional<crypto::Ed25519PublicKey> attested_key(const PasskeyAnswer& answer) {
     const auto document =
-        canonical::decode_canonical_limited(from_url64(answer.response.attestation.value_or("")));
+        canonical::decode_canonical_limited(from_base64url(answer.response.attestation.value_or("")));
     const auto fields = document ? canonical::as_map_entries(*document) : fail(document.error());
     const Bytes* data = fields ? fields->bytes_field("authData") : nullptr;
     if (!data) return std::nullopt;
     Bytes expected = new_authenticator_data(kNewPasskey);
-    const Bytes id = from_url64(answer.id);
+    const Bytes id = from_base64url(answer.id);
     const std::size_t id_at = expected.size() + 18, key_at = id_at + id.size() + kCoseKey.size();
     crypto::Ed25519PublicKey key;
     if (data->size() != key_at + key.size()) return std::nullopt;
@@ -99,11 +99,11 @@ Result passkey_login(State& state, const Call& call) {
     TRY(const NewPasskey used, call.read<NewPasskey>());
     const PasskeyProof& proof = used.response.response;
     const auto passkey = state.passkeys.find(used.response.id);
-    const Bytes data = from_url64(proof.authenticator_data.value_or(""));
-    const Bytes message = signed_by_passkey(data, from_url64(proof.client_data));
+    const Bytes data = from_base64url(proof.authenticator_data.value_or(""));
+    const Bytes message = signed_by_passkey(data, from_base64url(proof.client_data));
     if (!answers(state, used.response, "webauthn.get", "") || passkey == state.passkeys.end() ||
         data != new_authenticator_data() ||
-        !is_signed(passkey->second.key, from_url64(proof.signature.value_or("")), message))
+        !is_signed(passkey->second.key, from_base64url(proof.signature.value_or("")), message))
         return refusal(400, "invalid_passkey");
     return ask_for_totp(state, state.person(passkey->second.person));
 }
@@ -114,7 +114,7 @@ Result passkey_setup_options(State& state, const Call& call) {
         {"challenge", new_challenge(state, person.id)},
         {"rp", {{"id", platform::kPasskeyDomain}, {"name", "Quillomar"}}},
         {"user",
-         {{"id", to_url64(bytes_of(person.id))},
+         {{"id", to_base64url(bytes_of(person.id))},
           {"name", person.email},
           {"displayName", person.display_name}}},
         {"pubKeyCredParams", {{{"type", "public-key"}, {"alg", -8}}}},

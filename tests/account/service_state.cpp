@@ -35,7 +35,7 @@ std::string random_text() {
     return base::to_hex(random);
 }
 
-bool Person::has_shown(std::string_view totp_code) const {
+bool Person::accepts_totp_code(std::string_view totp_code) const {
     return !totp_secret.empty() && totp_matches(totp_secret, totp_code);
 }
 
@@ -144,7 +144,7 @@ bool is_signed(const std::string& key, const std::string& signature, const std::
            is_signed(*public_key, base::from_base64(signature).value_or(Bytes()), bytes_of(message));
 }
 
-Result ask_for_proof(State& state, const Call& call, const std::string& public_key,
+Result request_proof(State& state, const Call& call, const std::string& public_key,
                      const std::string& statement) {
     if (!key_of(base::from_hex(public_key))) return refusal(400, "malformed_public_key");
     const std::string id = random_text(), text = random_text(), message = statement + "\n" + text;

@@ -42,11 +42,11 @@ struct Person {
     bool has_passkey = false;  ///< if true, the password is valid only in the browser
     std::set<std::string> recovery_codes;
 
-    bool has_shown(std::string_view totp_code) const;
+    bool accepts_totp_code(std::string_view totp_code) const;
     void bind_totp(const std::string& secret);
     bool is_admin() const { return tenant_role == "OWNER" || tenant_role == "ADMIN"; }
     /// Returns true for this user and for all sub-accounts below.
-    bool looks_after(const Person& other) const { return other.account_path.starts_with(account_path); }
+    bool manages(const Person& other) const { return other.account_path.starts_with(account_path); }
 };
 
 /// The only requests that a token is valid for.
@@ -225,7 +225,7 @@ bool is_signed(const crypto::Ed25519PublicKey& key, const Bytes& signature, Byte
 bool is_signed(const std::string& key, const std::string& signature, const std::string& message);
 
 /// Returns a message to sign, which starts with `statement`.
-Result ask_for_proof(State& state, const Call& call, const std::string& public_key,
+Result request_proof(State& state, const Call& call, const std::string& public_key,
                      const std::string& statement);
 /// Returns an error unless the request contains the signature for a pending challenge.
 Outcome<Answer> check_proof(State& state, const Call& call, const std::string& public_key,

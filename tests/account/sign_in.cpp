@@ -7,7 +7,7 @@
 namespace quillomar::testing::account {
 namespace {
 
-constexpr std::size_t kShortestPassword = 12;
+constexpr std::size_t kMinPasswordLength = 12;
 
 struct Client {
     std::string client_version;
@@ -98,7 +98,7 @@ Result login(State& state, const Call& call) {
     if (person->status != "ACTIVE") return refusal(423, "account_locked_or_disabled");
     if (person->has_passkey) return refusal(409, "password_login_disabled");
     if (!person->mfa_enabled || !request.mfa_code) return ask_for_totp(state, *person);
-    if (!person->has_shown(*request.mfa_code)) return refusal(401, "invalid_mfa");
+    if (!person->accepts_totp_code(*request.mfa_code)) return refusal(401, "invalid_mfa");
     return sign_in(state, *person);
 }
 
@@ -106,7 +106,7 @@ Result verify_totp(State& state, const Call& call) {
     TRY_DO(check_client(state, call));
     TRY(const CodeRequest request, call.read<CodeRequest>());
     if (!call.person->mfa_enabled) return refusal(409, "totp_needs_rebind");
-    if (!call.person->has_shown(request.code)) return refusal(401, "totp_invalid");
+    if (!call.person->accepts_totp_code(request.code)) return refusal(401, "totp_invalid");
     return sign_in(state, *call.person);
 }
 
@@ -150,7 +150,7 @@ Result logout(State& state, const Call& call) {
 Result change_password(State&, const Call& call) {
     TRY(const PasswordChange change, call.read<PasswordChange>());
     if (change.current_password != call.person->password) return refusal(401, "invalid_current_password");
-    if (change.new_password.size() < kShortestPassword) return refusal(400, "weak_password");
+    if (change.new_password.size() < kMinPasswordLength) return refusal(400, "weak_password");
     call.person->password = change.new_password;
     return Answer{};
 }

@@ -8,7 +8,7 @@
 
 #include "account_service.h"
 #include "app/core/account/account_session_manager.h"
-#include "app/core/common/stage.h"
+#include "app/core/common/navigator.h"
 #include "app/core/sign_in/browser_sign_in.h"
 #include "app/core/sign_in/pending_enrolment.h"
 #include "app/core/sign_in/platform_passkeys.h"
@@ -83,9 +83,9 @@ class SignInTest : public ::testing::Test {
         result(sign_in.sign_in_with_totp(kEmail, kPassword));
     }
     void enter_code() { result(sign_in.finish_totp_sign_in(QString::fromStdString(service.code(kEmail)))); }
-    std::string message() const { return sign_in.message().now().toStdString(); }
+    std::string message() const { return sign_in.message().to_string().toStdString(); }
     void expect_signed_in() {
-        EXPECT_EQ(stage.pages(), std::vector{Page::Home}) << message();
+        EXPECT_EQ(navigator.pages(), std::vector{Page::Home}) << message();
         ASSERT_NE(account.profile(), nullptr);
         EXPECT_EQ(account.profile()->email, kEmail);
     }
@@ -97,9 +97,9 @@ class SignInTest : public ::testing::Test {
 
     AccountService service;
     app::testing::FakeLibrary library;
-    app::Stage stage;
+    app::Navigator navigator;
     app::AccountSessionManager account{library};
-    app::SignIn sign_in{library, account, stage};
+    app::SignIn sign_in{library, account, navigator};
     app::RecoveryCodes codes{sign_in, account};
 };
 
@@ -186,7 +186,7 @@ TEST_F(BrowserSignInTest, HandlesRepliesOfTheTokenExchange) {
          "Complete passkey and the verification code in your browser, then return here."},
     };
     for (const auto& [answer, expected] : cases) {
-        service.answer_instead("POST /api/auth/desktop/exchange", answer);
+        service.override_answer("POST /api/auth/desktop/exchange", answer);
         const std::size_t before = browser.opened().size();
         const auto done = by_browser.sign_in_with_browser_passkey();
         ASSERT_TRUE(wait_until([&] { return browser.opened().size() > before; }));
@@ -217,7 +217,7 @@ TEST_F(PasskeyTest, IsCreatedIfRequiredAndThenSignsIn) {
     EXPECT_EQ(codes.not_stored(), "");
 
     // The codes are still there when the app is opened again.
-    app::SignIn again(library, account, stage);
+    app::SignIn again(library, account, navigator);
     const app::RecoveryCodes found(again, account);
     EXPECT_EQ(found.codes(), codes.codes());
     EXPECT_FALSE(found.rescue_only());
@@ -245,7 +245,7 @@ TEST_F(PasskeyTest, ShowsCodesThatCantBeConfirmed) {
     service.require_passkey(kEmail);
     enter_password();
     enter_code();
-    service.answer_instead(
+    service.override_answer(
         "POST /api/auth/passkey/register/verify",
         HttpServer::Answer{
             .body = R"({"ok":true,"credential":{"id":"x"},"recovery_codes":["ABCD"],"session":{}})"});

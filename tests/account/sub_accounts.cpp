@@ -4,7 +4,7 @@
 namespace quillomar::testing::account {
 namespace {
 
-constexpr std::size_t kShortestPassword = 12;
+constexpr std::size_t kMinPasswordLength = 12;
 constexpr std::array<std::string_view, 3> kRoles = {"VIEWER", "OPERATOR", "ADMIN"};  // highest role last
 
 struct NewSubAccount {
@@ -32,7 +32,7 @@ std::expected<Person*, Answer> sub_account(State& state, const Call& call) {
     if (!person) return fail(refusal(404, "not_found"));
     if (person->tenant_root_id != call.person->tenant_root_id)
         return fail(refusal(403, "cross_tenant_forbidden"));
-    if (person == call.person || !call.person->looks_after(*person))
+    if (person == call.person || !call.person->manages(*person))
         return fail(refusal(403, "ancestor_scope_required"));
     return person;
 }
@@ -42,22 +42,22 @@ std::expected<Person*, Answer> sub_account(State& state, const Call& call) {
 Result sub_accounts(State& state, const Call& call) {
     List<Person> list;
     std::ranges::copy_if(state.people, std::back_inserter(list.items), [&](const Person& person) {
-        return &person != call.person && call.person->looks_after(person);
+        return &person != call.person && call.person->manages(person);
     });
     return success(list);
 }
 
 Result add_sub_account(State& state, const Call& call) {
-    TRY(const NewSubAccount asked, call.read<NewSubAccount>());
-    TRY_DO(check_role(*call.person, asked.tenant_role));
-    if (asked.password.size() < kShortestPassword) return refusal(400, "weak_password");
-    if (state.person_named(asked.email)) return refusal(409, "user_exists");
+    TRY(const NewSubAccount request, call.read<NewSubAccount>());
+    TRY_DO(check_role(*call.person, request.tenant_role));
+    if (request.password.size() < kMinPasswordLength) return refusal(400, "weak_password");
+    if (state.person_named(request.email)) return refusal(409, "user_exists");
     if (std::ranges::count(state.people, call.person->id, &Person::parent_user_id) >=
         call.person->max_sub_accounts)
         return refusal(409, "quota_ceiling_exceeded");
-    Person& person = state.add_person(asked.email, asked.password, call.person);
-    person.display_name = asked.display_name;
-    person.role = person.tenant_role = asked.tenant_role;
+    Person& person = state.add_person(request.email, request.password, call.person);
+    person.display_name = request.display_name;
+    person.role = person.tenant_role = request.tenant_role;
     return success(person, 201);
 }
 

@@ -26,10 +26,10 @@ class SubAccountsTest : public ::testing::Test {
         result(account.set_account_session(sign_in(), 0));
     }
     bridge::AccountSession sign_in() {
-        app::AccountSessionManager nobody(library);
-        return log_in(service, nobody, kOwner, kPassword);
+        app::AccountSessionManager signed_out(library);
+        return log_in(service, signed_out, kOwner, kPassword);
     }
-    QString error() const { return accounts.error().now(); }
+    QString error() const { return accounts.error().to_string(); }
 
     AccountService service;
     app::testing::FakeLibrary library;
@@ -53,10 +53,10 @@ TEST_F(SubAccountsTest, CanBeCreatedRemovedAndGivenAnotherRole) {
     result(accounts.disable(id));
     EXPECT_TRUE(accounts.items()[0].disabled());
 
-    const std::size_t asked = service.asked("/api/me");
+    const std::size_t calls = service.request_count("/api/me");
     result(accounts.disable("../me"));
     EXPECT_EQ(error(), "The account service couldn't do that. Please try again later.");
-    EXPECT_EQ(service.asked("/api/me"), asked);
+    EXPECT_EQ(service.request_count("/api/me"), calls);
 }
 
 TEST_F(SubAccountsTest, KeepTheFirstPasswordUntilDismissed) {
@@ -78,14 +78,14 @@ TEST_F(SubAccountsTest, KeepTheFirstPasswordUntilDismissed) {
 TEST_F(SubAccountsTest, ReportErrors) {
     EXPECT_FALSE(result(accounts.create({"bob@example.com", "Bob", "eleven char", "VIEWER"})));
     EXPECT_EQ(error(), "Enter an email, display name, and an initial password of at least 12 characters");
-    EXPECT_EQ(service.asked("/api/sub-accounts"), 0u);
+    EXPECT_EQ(service.request_count("/api/sub-accounts"), 0u);
 
     result(accounts.create(bob));
     EXPECT_FALSE(result(accounts.create(bob)));
     EXPECT_EQ(error(), "Email already exists");
     EXPECT_EQ(accounts.items().size(), 1u);
 
-    service.answer_instead("DELETE *", account::refusal(503, "busy"));
+    service.override_answer("DELETE *", account::refusal(503, "busy"));
     result(accounts.disable(accounts.items()[0].id));
     EXPECT_EQ(error(), "The account service couldn't do that. Please try again later.");
     result(accounts.refresh());
@@ -93,7 +93,7 @@ TEST_F(SubAccountsTest, ReportErrors) {
 }
 
 TEST_F(SubAccountsTest, RunOneRequestAtATimeAndStopAtSignOut) {
-    service.answer_instead("GET /api/sub-accounts", HttpServer::Answer{.never = true});
+    service.override_answer("GET /api/sub-accounts", HttpServer::Answer{.never = true});
     accounts.refresh();
     EXPECT_TRUE(accounts.busy());
     EXPECT_FALSE(result(accounts.create(bob)));

@@ -54,9 +54,9 @@ class TrustCenterTest : public ::testing::Test {
     void sign(const KeyHolder& key) {
         const std::size_t before = proofs_;
         ASSERT_TRUE(
-            wait_until([&] { return library.asked<call::trust_sign_device_pop>().size() == before + 1; }));
+            wait_until([&] { return library.calls<call::trust_sign_device_pop>().size() == before + 1; }));
         ++proofs_;
-        const auto [account_id, challenge, session] = library.asked<call::trust_sign_device_pop>().back();
+        const auto [account_id, challenge, session] = library.calls<call::trust_sign_device_pop>().back();
         const std::string message = "ZQ-device-pop-v1\n" + account_id + "\n" + key.hex() + "\n" + challenge;
         library.answer<call::trust_sign_device_pop>(
             {.pop = {{.account_id = account_id,
@@ -73,7 +73,7 @@ class TrustCenterTest : public ::testing::Test {
         ASSERT_TRUE(trust.approve_from_page(decision, QString::fromStdString(code)));
         ASSERT_TRUE(wait_until([&] { return !trust.state().approving && !trust.state().loading; }));
     }
-    std::string said() const { return stage.question()->text.now().toStdString(); }
+    std::string said() const { return navigator.question()->text.to_string().toStdString(); }
     std::string error() const { return trust.state().action_error ? trust.state().action_error->code : ""; }
 
     const KeyHolder first_key{1};
@@ -82,8 +82,8 @@ class TrustCenterTest : public ::testing::Test {
     app::testing::FakeLibrary library;
     app::AccountSessionManager account{library};
     app::ControllerCapabilityStore hardware{library};
-    app::Stage stage;
-    app::TrustCenter trust{library, account, hardware, stage};
+    app::Navigator navigator;
+    app::TrustCenter trust{library, account, hardware, navigator};
 
  private:
     std::size_t proofs_ = 0;
@@ -94,22 +94,22 @@ TEST_F(TrustCenterTest, GetsAGrantThatTheUserApproves) {
     request();
     EXPECT_EQ(trust.panel_grant_state(), State::Pending) << error();
 
-    std::size_t asked = service.asked(kGrants);
+    std::size_t calls = service.request_count(kGrants);
     decide(GrantDecision::Approve, "000000");
     EXPECT_EQ(error(), "invalid_totp_code");
     decide(GrantDecision::Approve, "1e+003");
     EXPECT_EQ(error(), "totp_invalid") << "the code is wrong";
-    EXPECT_EQ(service.asked(kGrants), asked) << "a wrong code changes nothing";
+    EXPECT_EQ(service.request_count(kGrants), calls) << "a wrong code changes nothing";
 
     service.issue_grants(false);
     decide(GrantDecision::Approve, " " + service.code(kAda) + " ");
     EXPECT_EQ(trust.panel_grant_state(), State::Approved) << error();
-    service.answer_instead("POST *", account::refusal(503, "signer_unavailable"));
+    service.override_answer("POST *", account::refusal(503, "signer_unavailable"));
     decide(GrantDecision::Approve, service.code(kAda));
     EXPECT_EQ(trust.panel_grant_state(), State::Approved);
-    EXPECT_EQ(service.asked(kGrants), asked + 1) << "the service may have accepted the request";
+    EXPECT_EQ(service.request_count(kGrants), calls + 1) << "the service may have accepted the request";
 
-    service.answer_instead("POST *", std::nullopt);
+    service.override_answer("POST *", std::nullopt);
     service.issue_grants(true);
     decide(GrantDecision::Approve, service.code(kAda));
     EXPECT_EQ(trust.state().approval_status, "APPROVED_SIGNER_APPLIED");
@@ -123,13 +123,14 @@ TEST_F(TrustCenterTest, GetsAGrantThatTheUserApproves) {
 }
 
 TEST_F(TrustCenterTest, DoesntSignAnUnexpectedChallenge) {
-    service.answer_instead("POST */challenge",
-                           account::success(account::Texts{
-                               {"challenge_id", "7"}, {"challenge", "pay"}, {"signature_message", "I pay"}}));
-    const std::size_t asked = service.asked(kGrants);
+    service.override_answer(
+        "POST */challenge",
+        account::success(
+            account::Texts{{"challenge_id", "7"}, {"challenge", "pay"}, {"signature_message", "I pay"}}));
+    const std::size_t calls = service.request_count(kGrants);
     request();
     EXPECT_EQ(error(), "device_pop_mismatch");
-    EXPECT_EQ(service.asked(kGrants), asked + 1) << "only the list was requested";
+    EXPECT_EQ(service.request_count(kGrants), calls + 1) << "only the list was requested";
 }
 
 TEST_F(TrustCenterTest, RequestsNoGrantForAGovernanceKey) {
@@ -147,21 +148,21 @@ TEST_F(TrustCenterTest, ReplacesARevokedKey) {
     ASSERT_TRUE(trust.can_recover_revoked_key());
 
     trust.recover_revoked_key();
-    ASSERT_TRUE(wait_until([&] { return stage.question() != nullptr; }));
-    EXPECT_FALSE(stage.question()->dismissible);
-    stage.answer(true);
+    ASSERT_TRUE(wait_until([&] { return navigator.question() != nullptr; }));
+    EXPECT_FALSE(navigator.question()->dismissible);
+    navigator.answer(true);
     use(second_key);
     library.answer<call::trust_regenerate_unusable_controller_key>(
         {.summary = summary_of(second_key), .stale_backup_path = "/home/ada/old.bak"});
     sign(second_key);
-    ASSERT_TRUE(wait_until([&] { return stage.question() != nullptr; }));
+    ASSERT_TRUE(wait_until([&] { return navigator.question() != nullptr; }));
     EXPECT_EQ(
         said(),
         "A new controller key was created and its permission requested; waiting for an account owner or "
         "admin to approve.\n\nThe old record was backed up to: /home/ada/old.bak");
     EXPECT_EQ(trust.panel_grant_state(), State::Pending);
     EXPECT_EQ(trust.state().grant->device_pubkey, second_key.hex());
-    stage.answer(true);
+    navigator.answer(true);
     EXPECT_TRUE(wait_until([&] { return !trust.state().recovering; }));
 }
 
@@ -170,39 +171,39 @@ TEST_F(TrustCenterTest, KeepsTheKeyWhenItIsNoLongerRevoked) {
     service.change_grants(first_key, "REVOKED", base::utc_now());
     result(trust.refresh_grants());
     trust.recover_revoked_key();
-    ASSERT_TRUE(wait_until([&] { return stage.question() != nullptr; }));
+    ASSERT_TRUE(wait_until([&] { return navigator.question() != nullptr; }));
     service.change_grants(first_key, "APPLIED", base::utc_now() + 48h);
     result(trust.refresh_grants());
-    stage.answer(true);
-    ASSERT_TRUE(wait_until([&] { return stage.question() != nullptr; }));
+    navigator.answer(true);
+    ASSERT_TRUE(wait_until([&] { return navigator.question() != nullptr; }));
     EXPECT_THAT(said(), HasSubstr("has changed meanwhile"));
-    EXPECT_TRUE(library.asked<call::trust_regenerate_unusable_controller_key>().empty());
+    EXPECT_TRUE(library.calls<call::trust_regenerate_unusable_controller_key>().empty());
 }
 
 TEST_F(TrustCenterTest, ReplacesAnUnusableKey) {
-    const app::Words failure{QString("The key is broken")};
+    const app::LocalizedText failure{QString("The key is broken")};
     auto declined = trust.recover_controller_key(failure, "BlobCorrupt");
-    EXPECT_EQ(stage.question()->details, "BlobCorrupt");
+    EXPECT_EQ(navigator.question()->details, "BlobCorrupt");
     EXPECT_FALSE(result(trust.recover_controller_key(failure, ""))) << "only one recovery runs at a time";
-    stage.answer(false);
+    navigator.answer(false);
     EXPECT_FALSE(result(declined));
 
     auto recovery = trust.recover_controller_key(failure, "");
-    stage.answer(true);
-    ASSERT_TRUE(wait_until([&] { return stage.question() != nullptr; }));
-    service.answer_instead("POST *", account::refusal(409, "quota_exceeded"));
-    stage.answer(true);
+    navigator.answer(true);
+    ASSERT_TRUE(wait_until([&] { return navigator.question() != nullptr; }));
+    service.override_answer("POST *", account::refusal(409, "quota_exceeded"));
+    navigator.answer(true);
     library.answer<call::trust_regenerate_unusable_controller_key>({.summary = summary_of(second_key)});
-    ASSERT_TRUE(wait_until([&] { return stage.question() != nullptr; }));
+    ASSERT_TRUE(wait_until([&] { return navigator.question() != nullptr; }));
     EXPECT_THAT(said(), HasSubstr("failed: The account has no device permission left"));
-    EXPECT_FALSE(stage.notice()) << "the result already reports the error";
-    stage.answer(true);
+    EXPECT_FALSE(navigator.notice()) << "the result already reports the error";
+    navigator.answer(true);
     EXPECT_EQ(result(recovery)->status, Recovery::GrantFailed);
 }
 
 TEST_F(TrustCenterTest, KeepsNoStateOfThePreviousLogin) {
     request();
-    service.answer_instead("GET *", HttpServer::Answer{.never = true});
+    service.override_answer("GET *", HttpServer::Answer{.never = true});
     trust.refresh_grants();
     EXPECT_TRUE(trust.state().loading);
     account.local_sign_out();
@@ -215,7 +216,7 @@ TEST_F(TrustCenterTest, KeepsNoStateOfThePreviousLogin) {
 
 TEST_F(TrustCenterTest, ReportsThatTheServiceIsUnreachable) {
     request();
-    service.answer_instead("GET *", HttpServer::Answer{.raw = "nonsense\r\n\r\n"});
+    service.override_answer("GET *", HttpServer::Answer{.raw = "nonsense\r\n\r\n"});
     result(trust.refresh_grants());
     EXPECT_EQ(trust.state().load_error->code, "unexpected");
     EXPECT_FALSE(trust.state().load_error->message.empty());

@@ -29,16 +29,16 @@ struct AppParts {
     app::Library& library;
     app::AccountSessionManager account{library};
     app::ControllerCapabilityStore hardware{library};
-    app::Stage stage;
-    app::SignIn sign_in{library, account, stage};
-    app::TrustCenter trust{library, account, hardware, stage};
+    app::Navigator navigator;
+    app::SignIn sign_in{library, account, navigator};
+    app::TrustCenter trust{library, account, hardware, navigator};
 };
 
 class UnusableKeyTest : public ::testing::Test {
  protected:
     UnusableKeyTest() {
         environment_.set("HOME", home_.path());
-        shell::tell_how_keys_are_held();  // as in the app; also makes the linker include its key store
+        shell::log_key_protection();  // as in the app; also makes the linker include its key store
         EXPECT_TRUE(library.ask<call::trust_use_account>("")) << "other tests have chosen an account";
         for (const char* const email : {kAda, kBob}) service.add_person_with_totp(email, kPassword);
         parts.emplace(library);
@@ -47,7 +47,7 @@ class UnusableKeyTest : public ::testing::Test {
         parts->account.service.origin = service.url();
         result(parts->sign_in.sign_in_with_totp(QString::fromStdString(email), kPassword));
         result(parts->sign_in.finish_totp_sign_in(QString::fromStdString(service.code(email))));
-        ASSERT_TRUE(parts->account.session()) << parts->sign_in.message().now().toStdString();
+        ASSERT_TRUE(parts->account.session()) << parts->sign_in.message().to_string().toStdString();
         result(parts->trust.open());
     }
     void start_again() {
@@ -59,8 +59,8 @@ class UnusableKeyTest : public ::testing::Test {
     void replace_key() {
         const auto recovered = parts->trust.recover_revoked_key();
         for (int question = 0; question < 2; ++question) {
-            ASSERT_TRUE(wait_until([&] { return parts->stage.question() != nullptr; }));
-            parts->stage.answer(true);
+            ASSERT_TRUE(wait_until([&] { return parts->navigator.question() != nullptr; }));
+            parts->navigator.answer(true);
         }
         result(recovered);
     }
@@ -78,14 +78,14 @@ class UnusableKeyTest : public ::testing::Test {
 };
 
 TEST_F(UnusableKeyTest, IsntCreatedWhileTheAccountIsUnknown) {
-    service.answer_instead("GET /api/me", account::refusal(503, "busy"));
+    service.override_answer("GET /api/me", account::refusal(503, "busy"));
     sign_in(kAda);
     app::TrustCenter& trust = parts->trust;
     result(trust.generate_from_page());
     EXPECT_EQ(trust.state().generate_error.value().code, app::kNoProfile);
     EXPECT_FALSE(result(library.ask<call::trust_local_status>()).status->has_controller_key);
 
-    service.answer_instead("GET /api/me", std::nullopt);
+    service.override_answer("GET /api/me", std::nullopt);
     result(trust.generate_from_page());
     ASSERT_TRUE(trust.state().controller_key);
     EXPECT_EQ(owner_of_key(), person());

@@ -20,16 +20,16 @@ using quillomar::app::testing::wait_until;
 int main(int count, char** arguments) {
     const QCoreApplication application(count, arguments);
     if (count != 4) return 2;
-    shell::tell_how_keys_are_held();
+    shell::log_key_protection();
     const auto code = [&] { return QString::fromStdString(quillomar::testing::totp_code(arguments[3])); };
 
     ClientLibrary library(client_library_path(QCoreApplication::applicationFilePath()));
     App app(library);
-    SignIn sign_in(library, app.account, app.stage);
+    SignIn sign_in(library, app.account, app.navigator);
     result(sign_in.sign_in_with_totp(arguments[1], arguments[2]));
     result(sign_in.finish_totp_sign_in(code()));
     if (!app.account.session()) {
-        fmt::print(stderr, "Sign-in failed: {}\n", sign_in.message().now().toStdString());
+        fmt::print(stderr, "Sign-in failed: {}\n", sign_in.message().to_string().toStdString());
         return 1;
     }
     result(app.trust_center.open());

@@ -4,12 +4,12 @@
 #include <set>
 #include <thread>
 
+#include "base/strings.h"
 #include "base/testing/temporary_folder.h"
-#include "base/words.h"
 #include "platform/testing/virtual_display.h"
 
 // After all other headers, because the macros of X would break them.
-#include "person.h"
+#include "simulated_user.h"
 
 #include <X11/Xutil.h>
 #include <X11/extensions/XTest.h>
@@ -19,8 +19,8 @@
 namespace quillomar::e2e {
 namespace {
 
-constexpr Duration kPatience = 10s;
-constexpr Duration kBetweenClicks = 10ms;
+constexpr Duration kTimeout = 10s;
+constexpr Duration kClickInterval = 10ms;
 
 double milliseconds(Duration duration) { return std::chrono::duration<double, std::milli>(duration).count(); }
 
@@ -63,28 +63,29 @@ class Screen {
 };
 
 /// The position of "Sign in", and a pixel by which the page behind it can be recognized.
-struct Way {
+struct ClickTarget {
     Point sign_in;
     Point mark;
     unsigned long colour = 0;
 };
 
-Way find_way(Screen& screen) {
-    Person guide(WATCHED_PROGRAM);
+ClickTarget find_click_target(Screen& screen) {
+    SimulatedUser guide(WATCHED_PROGRAM);
     const auto sign_in = guide.see("account-pill");
     const auto card = guide.click("account-pill") ? guide.see("console-card") : std::nullopt;
     if (!sign_in || !card)
-        throw std::runtime_error("the sign-in page doesn't open; visible controls: " + guide.everything());
-    Way way{.sign_in = {sign_in->x + sign_in->width / 2, sign_in->y + sign_in->height / 2},
-            .mark = {card->x + 12, card->y + card->height / 2}};
+        throw std::runtime_error("the sign-in page doesn't open; visible controls: " +
+                                 guide.visible_controls());
+    ClickTarget target{.sign_in = {sign_in->x + sign_in->width / 2, sign_in->y + sign_in->height / 2},
+                       .mark = {card->x + 12, card->y + card->height / 2}};
     guide.wait(1s);  // until the page is painted
-    way.colour = screen.colour(way.mark);
-    return way;
+    target.colour = screen.colour(target.mark);
+    return target;
 }
 
 template <typename Happened>
 void wait_for(const Happened& happened, const Program& app) {
-    const Instant end = base::monotonic_now() + kPatience;
+    const Instant end = base::monotonic_now() + kTimeout;
     while (!happened()) {
         if (base::monotonic_now() > end)
             throw std::runtime_error("timeout; output of the program:\n" + app.transcript());
@@ -96,7 +97,7 @@ struct Times {
     double seen, used;
 };
 
-Times measure(Screen& screen, const Way& way) {
+Times measure(Screen& screen, const ClickTarget& target) {
     const Instant start = base::monotonic_now();
     const Program app({APP_PROGRAM});
     wait_for([&] { return screen.shows_something(); }, app);
@@ -104,10 +105,10 @@ Times measure(Screen& screen, const Way& way) {
     Instant next_click = base::monotonic_now();
     wait_for(
         [&] {
-            if (screen.colour(way.mark) == way.colour) return true;
+            if (screen.colour(target.mark) == target.colour) return true;
             if (base::monotonic_now() < next_click) return false;
-            screen.click(way.sign_in);
-            next_click = base::monotonic_now() + kBetweenClicks;
+            screen.click(target.sign_in);
+            next_click = base::monotonic_now() + kClickInterval;
             return false;
         },
         app);
@@ -130,13 +131,13 @@ int run(int count, char** arguments) {
     environment.set("DBUS_SESSION_BUS_ADDRESS", "disabled:");
     const testing::VirtualDisplay display("1600x1000x24");
     const Program window_manager({"openbox"});
-    Person::wait_for_window_manager();
+    SimulatedUser::wait_for_window_manager();
     Screen screen;
-    const Way way = find_way(screen);
+    const ClickTarget target = find_click_target(screen);
     std::vector<double> seen, used;
     for (std::uint64_t i = 0; i < times; ++i) {
         wait_for([&] { return !screen.shows_something(); }, window_manager);
-        const Times one = measure(screen, way);
+        const Times one = measure(screen, target);
         seen.push_back(one.seen);
         used.push_back(one.used);
     }

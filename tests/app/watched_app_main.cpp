@@ -31,7 +31,7 @@ bool can_be_seen(const QWidget* widget) {
     return widget->isVisible() && widget->isEnabled() && !widget->visibleRegion().isEmpty();
 }
 
-QString everything(const MainWindow& window) {
+QString visible_controls(const MainWindow& window) {
     QStringList names;
     for (const QWidget* const widget : window.findChildren<QWidget*>()) {
         if (can_be_seen(widget) && !widget->objectName().isEmpty()) names += widget->objectName();
@@ -85,7 +85,7 @@ void answer_questions(MainWindow& window) {
         for (std::string name; std::getline(std::cin, name);) {
             QString seen;
             const auto look = [&] {
-                seen = name == "?"   ? everything(window)
+                seen = name == "?"   ? visible_controls(window)
                        : name == "!" ? texts->all()
                                      : look_for(window, QString::fromStdString(name));
             };

@@ -6,13 +6,13 @@
 #include <atomic>
 #include <cstdlib>
 
-#include "base/immortal.h"
+#include "base/make_leaked.h"
 
 namespace quillomar::testing {
 namespace {
 
 using Answers = std::map<std::int64_t, Bytes>;
-auto& answers = base::immortal<base::Guarded<Answers>>();
+auto& answers = base::make_leaked<base::Guarded<Answers>>();
 
 void keep_answer(std::int64_t port, const std::uint8_t* answer, std::size_t length) {
     answers.change([&](Answers& kept) { kept.emplace(port, to_bytes({answer, length})); });

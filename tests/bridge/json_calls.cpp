@@ -1,6 +1,6 @@
 #include "json_calls.h"
 
-#include "base/words.h"
+#include "base/strings.h"
 #include "client_library.h"
 
 namespace quillomar::testing {

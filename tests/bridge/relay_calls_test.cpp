@@ -4,8 +4,8 @@
 #include "base/files.h"
 #include "base/testing/environment.h"
 #include "base/testing/temporary_folder.h"
-#include "own_network.h"
 #include "program.h"
+#include "scoped_network_namespace.h"
 #include "transport/identity.h"
 
 namespace quillomar::e2e {
@@ -14,7 +14,7 @@ namespace {
 using ::testing::HasSubstr;
 
 TEST(RelayCalls, FindTheNearestRelayAndItsHost) {
-    const OwnNetwork network({"192.88.99.1", "192.88.99.2", "192.88.99.3", "192.88.99.100"});
+    const ScopedNetworkNamespace network({"192.88.99.1", "192.88.99.2", "192.88.99.3", "192.88.99.100"});
     testing::TemporaryFolder home;
     testing::ScopedEnvironment environment;
     environment.set("HOME", home.path());

@@ -17,7 +17,8 @@ namespace fs = std::filesystem;
 /// Calls the client library like the app's logic, but blocks until each answer has arrived.
 class BlockingLibrary : public app::Library {
  protected:
-    void make(std::int32_t function, bool sync, crypto::SecretBuffer arguments, TakeAnswer take) override {
+    void make(std::int32_t function, bool sync, crypto::SecretBuffer arguments,
+              AnswerCallback take) override {
         const auto mode = sync ? bridge::CallMode::Sync : bridge::CallMode::Free;
         const auto answer = ClientLibrary::loaded().ask(function, mode, arguments);
         const ByteView content = answer ? ByteView(*answer) : bytes_of(answer.error());
@@ -50,15 +51,15 @@ TEST_F(SessionCalls, FetchAFolderWithItsContents) {
     const auto connected = connect(1);
     ASSERT_TRUE(connected.session) << connected.error->message;
     BlockingLibrary library;
-    app::Stage stage;
+    app::Navigator navigator;
     app::TransmitResolutionStore transmit_resolution;
     const app::SessionTab tab{.session = connected.session->id, .label = "Studio", .target = ""};
-    app::RemoteSession session(library, stage, transmit_resolution, tab, [] { return QFuture<bool>(); });
+    app::RemoteSession session(library, navigator, transmit_resolution, tab, [] { return QFuture<bool>(); });
 
     const testing::TemporaryFolder here;
     app::PullQueue queue(library, session);
     app::RemoteFiles files(library, session, queue);
-    ASSERT_EQ(files.entries().size(), 1U) << files.error().now().toStdString();
+    ASSERT_EQ(files.entries().size(), 1U) << files.error().to_string().toStdString();
     files.tap(files.entries()[0]);
     files.set_destination(here.path());
     files.pull_selection();

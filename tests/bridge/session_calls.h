@@ -37,11 +37,12 @@ class SessionCalls : public HostTest {
     /// Size of the controller's view.
     std::optional<std::int32_t> view_width, view_height;
 
-    /// Polls like the app's window until `told` returns true for an answer.
-    template <typename Told>
-    static ::testing::AssertionResult poll_until(std::int64_t session, Told&& told) {
-        return testing::comes_true("an update of the session",
-                                   [&] { return told(ask<call::session_receive_video_frame>(session)); });
+    /// Polls like the app's window until `condition` returns true for an answer.
+    template <typename Condition>
+    static ::testing::AssertionResult poll_until(std::int64_t session, Condition&& condition) {
+        return testing::eventually("an update of the session", [&] {
+            return condition(ask<call::session_receive_video_frame>(session));
+        });
     }
 };
 

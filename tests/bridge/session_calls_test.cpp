@@ -20,11 +20,11 @@ TEST_F(SessionCalls, ShowTheScreenAndSendInput) {
 
     window->fill(0, 0, kWidth, kHeight, 0x204080);
     LentFrameInfo frame{};
-    const auto is_blue = [&](const bridge::VideoFrameResult& news) {
-        if (!news.frame) return false;
-        EXPECT_EQ(news.frame->display_path, bridge::DisplayPathDto::FrameSlot);
+    const auto is_blue = [&](const bridge::VideoFrameResult& updates) {
+        if (!updates.frame) return false;
+        EXPECT_EQ(updates.frame->display_path, bridge::DisplayPathDto::FrameSlot);
         EXPECT_EQ(ClientLibrary::loaded().acquire_frame(id, &frame), kLoanDone);
-        EXPECT_EQ(frame.sequence, static_cast<std::uint64_t>(news.frame->slot_frame_id));
+        EXPECT_EQ(frame.sequence, static_cast<std::uint64_t>(updates.frame->slot_frame_id));
         const std::uint8_t* const corner = frame.data + (kHeight - 1) * frame.stride;
         const bool blue = std::abs(corner[0] - 0x80) < 8 && std::abs(corner[2] - 0x20) < 8;
         EXPECT_EQ(ClientLibrary::loaded().release_frame(id, frame.lease_key), kLoanDone);
@@ -57,7 +57,8 @@ TEST_F(SessionCalls, ShowTheScreenAndSendInput) {
 
     const auto clipboard = platform::open_clipboard().value();
     clipboard->set_text("from the host");
-    EXPECT_TRUE(poll_until(id, [](const auto& news) { return news.clipboard_text == "from the host"; }));
+    EXPECT_TRUE(
+        poll_until(id, [](const auto& updates) { return updates.clipboard_text == "from the host"; }));
     EXPECT_FALSE(ask<call::session_send_clipboard_text>(id, "from the controller").error);
     EXPECT_TRUE(poll_until(id, [&](const auto&) { return clipboard->text() == "from the controller"; }));
 
@@ -85,7 +86,8 @@ TEST_F(SessionCalls, ShowTheScreenAndSendInput) {
 TEST_F(SessionCalls, FirstFrameHasTheSizeOfItsView) {
     view_width = 400;
     const std::int64_t id = connect(1).session.value().id;
-    EXPECT_TRUE(poll_until(id, [](const auto& news) { return news.frame && news.frame->width == 400; }));
+    EXPECT_TRUE(
+        poll_until(id, [](const auto& updates) { return updates.frame && updates.frame->width == 400; }));
     const bridge::VideoOptions wish{
         .quality_preset = bridge::QualityPresetDto::Low, .custom_ratio = 1, .max_long_edge = 400};
     EXPECT_FALSE(ask<call::session_apply_video_options>(id, wish).error);
@@ -99,8 +101,8 @@ TEST_F(SessionCalls, FramesFitIntoAViewOfAnotherShape) {
     view_width = 640;
     view_height = 360;
     const std::int64_t id = connect(1).session.value().id;
-    EXPECT_TRUE(poll_until(id, [](const auto& news) {
-        return news.frame && news.frame->width == 480 && news.frame->height == 360;
+    EXPECT_TRUE(poll_until(id, [](const auto& updates) {
+        return updates.frame && updates.frame->width == 480 && updates.frame->height == 360;
     }));
 }
 
@@ -142,11 +144,11 @@ TEST_F(SessionCalls, FetchFilesThatTheHostShares) {
 
     testing::TemporaryFolder here;
     const auto fetch = [&](const std::string& path) {
-        const auto begun = ask<call::session_start_file_pull>(id, "shared", path, here.path(), "b.txt", 0);
-        EXPECT_FALSE(begun.error);
+        const auto started = ask<call::session_start_file_pull>(id, "shared", path, here.path(), "b.txt", 0);
+        EXPECT_FALSE(started.error);
         bridge::FileTransferStatus status;
-        EXPECT_TRUE(testing::comes_true("the end of " + path, [&] {
-            status = ask<call::session_file_transfer_status>(begun.transfer_id).status.value();
+        EXPECT_TRUE(testing::eventually("the end of " + path, [&] {
+            status = ask<call::session_file_transfer_status>(started.transfer_id).status.value();
             return status.state >= bridge::FileTransferStateDto::Completed;
         }));
         return status;

@@ -14,10 +14,10 @@ using ::testing::StartsWith;
 
 class AdmissionTest : public HostTest {
  protected:
-    std::string greeting(const std::string& proof) {
+    std::string connect_result(const std::string& proof) {
         RemoteControl controller(host_id, address, proof);
         controller.finish();
-        return controller.greeting;
+        return controller.connect_result;
     }
 
     /// Returns true if any key or mouse button is held down on the host's desktop.
@@ -35,23 +35,23 @@ class AdmissionTest : public HostTest {
 };
 
 TEST_F(AdmissionTest, TrustedKeysAreAdmitted) {
-    EXPECT_EQ(greeting(key(1)), "ok");
-    EXPECT_THAT(greeting(key(3)), HasSubstr("authorization denied"));
+    EXPECT_EQ(connect_result(key(1)), "ok");
+    EXPECT_THAT(connect_result(key(3)), HasSubstr("authorization denied"));
     EXPECT_TRUE(host->line_with("ClientAuth signature not trusted"));
 }
 
 TEST_F(AdmissionTest, AccessPasswordIsAccepted) {
-    ask_host({"auth-config", "set-mode", "permanent_password"}, "correct horse");
-    EXPECT_THAT(greeting("--password=wrong horse"), HasSubstr("authorization password denied"));
-    EXPECT_EQ(greeting("--password=correct horse"), "ok");
+    run_host({"auth-config", "set-mode", "permanent_password"}, "correct horse");
+    EXPECT_THAT(connect_result("--password=wrong horse"), HasSubstr("authorization password denied"));
+    EXPECT_EQ(connect_result("--password=correct horse"), "ok");
 }
 
 TEST_F(AdmissionTest, OneTimeCodeWorksOnce) {
-    ask_host({"auth-config", "set-mode", "one_time"});
-    const auto issued = nlohmann::json::parse(ask_host({"auth-config", "issue-otc"}));
+    run_host({"auth-config", "set-mode", "one_time"});
+    const auto issued = nlohmann::json::parse(run_host({"auth-config", "issue-otc"}));
     const std::string code = "--code=" + issued.at("code").get<std::string>();
-    EXPECT_EQ(greeting(code), "ok");
-    EXPECT_THAT(greeting(code), HasSubstr("authorization password denied"));
+    EXPECT_EQ(connect_result(code), "ok");
+    EXPECT_THAT(connect_result(code), HasSubstr("authorization password denied"));
 }
 
 TEST_F(AdmissionTest, SessionLeaksNoThreadsOrDescriptors) {
@@ -60,50 +60,50 @@ TEST_F(AdmissionTest, SessionLeaksNoThreadsOrDescriptors) {
         return std::distance(std::filesystem::directory_iterator(folder), {});
     };
     const auto held = [&] { return std::pair(in_use("fd"), in_use("task")); };
-    ASSERT_EQ(greeting(key(1)), "ok");
+    ASSERT_EQ(connect_result(key(1)), "ok");
     ASSERT_TRUE(host->line_with("session ended"));
     const auto after_first = held();
     for (int i = 0; i < 3; ++i) {
-        ASSERT_EQ(greeting(key(1)), "ok");
+        ASSERT_EQ(connect_result(key(1)), "ok");
         ASSERT_TRUE(host->line_with("session ended"));
     }
-    EXPECT_TRUE(testing::comes_true("the end of all threads", [&] { return held() <= after_first; }));
+    EXPECT_TRUE(testing::eventually("the end of all threads", [&] { return held() <= after_first; }));
 }
 
 TEST_F(AdmissionTest, OnlyOneControllerAtATime) {
     RemoteControl first(host_id, address, key(1));
-    ASSERT_EQ(first.greeting, "ok");
-    EXPECT_THAT(greeting(key(2)), HasSubstr("host busy: another controller holds this host"));
-    first.does("text a");
+    ASSERT_EQ(first.connect_result, "ok");
+    EXPECT_THAT(connect_result(key(2)), HasSubstr("host busy: another controller holds this host"));
+    first.execute("text a");
     EXPECT_EQ(window->typed(1), "a");
 }
 
 TEST_F(AdmissionTest, ControllerReconnectsToItsSession) {
     RemoteControl first(host_id, address, key(1));
-    ASSERT_EQ(first.greeting, "ok");
-    first.does("down a");
+    ASSERT_EQ(first.connect_result, "ok");
+    first.execute("down a");
     EXPECT_EQ(window->typed(1), "a");
     first.kill();
 
     RemoteControl again(host_id, address, key(1));
-    EXPECT_EQ(again.greeting, "ok");
+    EXPECT_EQ(again.connect_result, "ok");
     EXPECT_FALSE(anything_held());
-    again.does("text b");
+    again.execute("text b");
     EXPECT_THAT(window->typed(2), EndsWith("b"));
 }
 
 TEST_F(AdmissionTest, NextControllerCanReplaceACrashedOne) {
     RemoteControl first(host_id, address, key(1));
-    ASSERT_EQ(first.greeting, "ok");
-    first.does("button 1");
-    first.does("down a");
+    ASSERT_EQ(first.connect_result, "ok");
+    first.execute("button 1");
+    first.execute("down a");
     EXPECT_THAT(window->typed(1), StartsWith("a"));
     EXPECT_TRUE(anything_held());
     first.kill();
 
-    EXPECT_THAT(greeting(key(2)), HasSubstr("host busy"));
+    EXPECT_THAT(connect_result(key(2)), HasSubstr("host busy"));
     std::this_thread::sleep_for(5s);
-    EXPECT_EQ(greeting(key(2)), "ok");
+    EXPECT_EQ(connect_result(key(2)), "ok");
     EXPECT_FALSE(anything_held());
 }
 

@@ -4,22 +4,22 @@
 #include <algorithm>
 #include <future>
 
-#include "bare_path.h"
 #include "base/hex.h"
 #include "base/stored_file.h"
-#include "click_table.h"
 #include "client/connect/connect.h"
 #include "client/connect/host_version_floor.h"
 #include "client/video/codec_choice.h"
 #include "codec/video_encoder.h"
-#include "codec_clock.h"
+#include "codec_cpu_time.h"
+#include "connect_benchmark.h"
 #include "fetch.h"
+#include "loopback_throughput.h"
+#include "path_benchmark.h"
 #include "platform/testing/sound_server.h"
 #include "platform/testing/virtual_display.h"
 #include "program.h"
-#include "road_bench.h"
 #include "scene_player.h"
-#include "sound_lag.h"
+#include "sound_latency.h"
 #include "viewer.h"
 
 /// Measures a session at 1920x1080, and the codec alone with the same content. "scenes" measures only that,
@@ -39,7 +39,7 @@ constexpr float kQualityOnGoodLinks = 1.5F;
 struct Scene {
     const char* name;
     Activity activity;
-    std::uint32_t pictures_per_second = 30;
+    std::uint32_t frames_per_second = 30;
 };
 constexpr Scene kScenes[] = {{"still", Activity::Still},
                              {"typing", Activity::Typing},
@@ -53,9 +53,9 @@ constexpr Scene kPages{"pages", Activity::Pages};  // used by "roads"
 /// The measurements of "roads", in this order. Each one starts a new host.
 constexpr struct {
     codec::Size display;
-    RoadMeasurement* print;
-} kRoadMeasurements[] = {
-    {{kWidth, kHeight}, print_roads},
+    PathBenchmark* print;
+} kPathBenchmarks[] = {
+    {{kWidth, kHeight}, print_path_benchmark},
     {{kWidth, kHeight}, print_dense_pages},
     {{1366, 768}, print_dense_pages},
     {{kWidth, kHeight}, print_folder_downloads},
@@ -71,7 +71,7 @@ struct BareCodec {
 };
 
 BareCodec measure_codec(VideoCodec codec, const Scene& played) {
-    testing::DesktopScene scene(kWidth, kHeight, played.activity, played.pictures_per_second);
+    testing::DesktopScene scene(kWidth, kHeight, played.activity, played.frames_per_second);
     auto encoder =
         codec::create_encoder({.width = kWidth,
                                .height = kHeight,
@@ -81,7 +81,7 @@ BareCodec measure_codec(VideoCodec codec, const Scene& played) {
     auto decoder = codec::create_decoder(codec).value();
     CodecTime before;
     int pictures = 0;
-    const Duration interval = Duration(1s) / played.pictures_per_second;
+    const Duration interval = Duration(1s) / played.frames_per_second;
     const Instant start = base::monotonic_now();
     for (Duration shown{}; shown < kWarmUp + kMeasured; shown += interval) {
         std::this_thread::sleep_until(start + shown);
@@ -107,8 +107,8 @@ struct Totals {
 };
 
 struct Measurement {
-    Spread change_to_picture;
-    double pictures_per_second;
+    Spread change_to_frame;
+    double frames_per_second;
     double host_ms, controller_ms;            ///< processor time per video frame
     double host_percent, controller_percent;  ///< percentage of one processor
 };
@@ -186,11 +186,11 @@ void print_codec(client::Session& session, pid_t host, VideoCodec codec, const s
         const Measurement live = measure_session(session, host, scene.name);
         const BareCodec bare = measure_codec(codec, scene);
         const bool changes = scene.activity != Activity::Still;
-        fmt::print(kRow, scene.name, changes ? figure(live.change_to_picture.median) : "-",
-                   changes ? figure(live.change_to_picture.percentile_95) : "-",
-                   figure(live.pictures_per_second), figure(live.host_percent), figure(live.host_ms),
-                   changes ? figure(bare.encoding) : "-", figure(live.controller_percent),
-                   figure(live.controller_ms), changes ? figure(bare.decoding) : "-");
+        fmt::print(kRow, scene.name, changes ? figure(live.change_to_frame.median) : "-",
+                   changes ? figure(live.change_to_frame.percentile_95) : "-", figure(live.frames_per_second),
+                   figure(live.host_percent), figure(live.host_ms), changes ? figure(bare.encoding) : "-",
+                   figure(live.controller_percent), figure(live.controller_ms),
+                   changes ? figure(bare.decoding) : "-");
         std::fflush(stdout);
     }
     fmt::print("\n");
@@ -215,8 +215,8 @@ void print_scenes(client::Session& session, pid_t host, std::string_view only) {
 }
 
 /// Measures the time from starting a controller program until its first video frame.
-Spread measure_first_picture(const std::string& host_id, const std::string& address,
-                             const crypto::Secret32& key) {
+Spread measure_first_frame(const std::string& host_id, const std::string& address,
+                           const crypto::Secret32& key) {
     constexpr int kControllers = 20;
     const Program player({"/proc/self/exe", "still"});
     std::this_thread::sleep_for(1s);
@@ -237,7 +237,7 @@ void measure_file(client::Session& session, pid_t host, const std::filesystem::p
     constexpr std::uint64_t kBytes = std::uint64_t{1} << 30;
     base::store_file(shared / "large", Bytes(kBytes)).value();
 
-    const BarePath path = measure_bare_path();
+    const LoopbackThroughput path = measure_bare_path();
     const Instant start = base::monotonic_now();
     const auto alone = fetch(session, "large", shared / "alone");
     const double seconds = milliseconds(base::monotonic_now() - start) / 1e3;
@@ -248,16 +248,17 @@ void measure_file(client::Session& session, pid_t host, const std::filesystem::p
         "File transfer: {:.0f} MB/s. Loopback limit: {:.0f} MB/s encrypted, {:.0f} MB/s unencrypted.\n"
         "Typing delay during the transfer: {:.1f} ms, 95 %: {:.1f} ms.\n\n",
         static_cast<double>(kBytes) / 1e6 / seconds, path.encrypted, path.plain,
-        typing.change_to_picture.median, typing.change_to_picture.percentile_95);
+        typing.change_to_frame.median, typing.change_to_frame.percentile_95);
 }
 
-void measure_roads(const std::filesystem::path& shared, const crypto::Secret32& key, std::string_view only) {
-    for (const auto& [size, print] : kRoadMeasurements) {
+void run_path_benchmarks(const std::filesystem::path& shared, const crypto::Secret32& key,
+                         std::string_view only) {
+    for (const auto& [size, print] : kPathBenchmarks) {
         const testing::VirtualDisplay display(fmt::format("{}x{}x24", size.width, size.height));
         Program host({HOST_PROGRAM, "run", "127.0.0.1:0", "--real"});
         const std::string line = host.line_with("listening=").value();
-        const std::string host_id = word_after("host_id=", line);
-        print({word_after("listening=", line), size, shared,
+        const std::string host_id = value_after("host_id=", line);
+        print({value_after("listening=", line), size, shared,
                [&](const std::string& address) { return connect(host_id, address, key, size); }},
               only);
         std::fputs(host.transcript().c_str(), stderr);
@@ -285,20 +286,20 @@ void run(std::span<char*> arguments) {
         return print_clicks(builds);
     }
     const std::string_view only = arguments.size() > 1 ? arguments[1] : "";
-    if (part == "roads") return measure_roads(shared, key, only);
+    if (part == "roads") return run_path_benchmarks(shared, key, only);
     Program host({HOST_PROGRAM, "run", "127.0.0.1:0", "--real"});
     const std::string line = host.line_with("listening=").value();
-    const std::string host_id = word_after("host_id=", line), address = word_after("listening=", line);
+    const std::string host_id = value_after("host_id=", line), address = value_after("listening=", line);
     if (part == "scenes") return print_scenes(*connect(host_id, address, key), host.id(), only);
-    const Spread first = measure_first_picture(host_id, address, key);
+    const Spread first = measure_first_frame(host_id, address, key);
     fmt::print("Time from starting a controller to its first video frame: {:.1f} ms, 95 %: {:.1f} ms.\n\n",
                first.median, first.percentile_95);
     if (part == "first") return;
     std::optional<testing::TestWindow> window(std::in_place, kWidth, kHeight);
     std::optional<Flash> flash(*window);
-    Ear at_host;
+    AudioRecorder at_host;
     const testing::SoundServer own_speakers;
-    Ear at_controller;
+    AudioRecorder at_controller;
     const auto session = connect(host_id, address, key);
 
     const Spread lag = spread_of(sound_lags(*session, *flash, at_host, at_controller));
@@ -321,7 +322,7 @@ int main(int count, char** values) {
     using namespace quillomar::e2e;
     const std::string_view first = count > 1 ? values[1] : "";
     const auto play = [&](const Scene& scene) {
-        if (first == scene.name) play_scene(kWidth, kHeight, scene.activity, scene.pictures_per_second);
+        if (first == scene.name) play_scene(kWidth, kHeight, scene.activity, scene.frames_per_second);
     };
     for (const Scene& scene : kScenes) play(scene);
     play(kPages);

@@ -15,17 +15,17 @@ TEST_F(HostTest, CopiedTextCanBePastedOnTheOtherSide) {
     const auto clipboard = platform::open_clipboard().value();
     clipboard->set_text("copied before the session");
     RemoteControl controller(host_id, address, key(1));
-    ASSERT_EQ(controller.greeting, "ok");
+    ASSERT_EQ(controller.connect_result, "ok");
     const auto paste_file = home_ / "pasted";
     const auto pasted = [&] {
-        const std::string answer = controller.does("paste " + paste_file.string());
+        const std::string answer = controller.execute("paste " + paste_file.string());
         return answer == "ok" ? base::read_text_file(paste_file, 1 << 20).value() : answer;
     };
 
     for (const char* round : {"first", "second"}) {
         const std::string from_controller = mixed_scripts(200'000, round);
-        EXPECT_EQ(controller.does("copy " + from_controller), "ok");
-        EXPECT_TRUE(testing::comes_true("the text on the host's clipboard",
+        EXPECT_EQ(controller.execute("copy " + from_controller), "ok");
+        EXPECT_TRUE(testing::eventually("the text on the host's clipboard",
                                         [&] { return clipboard->text() == from_controller; }));
 
         const std::string from_host = mixed_scripts(200'000, std::string("host's ") + round);

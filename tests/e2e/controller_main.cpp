@@ -10,8 +10,8 @@
 
 #include "base/hex.h"
 #include "base/stored_file.h"
+#include "base/strings.h"
 #include "base/utf8.h"
-#include "base/words.h"
 #include "client/connect/connect.h"
 #include "client/connect/host_version_floor.h"
 #include "client/video/codec_choice.h"
@@ -59,7 +59,7 @@ const std::map<std::string, VideoCodec, std::less<>> kCodecs = {{"vp9", VideoCod
                                                                 {"h265", VideoCodec::H265}};
 
 /// Timeout for actions that always succeed: much more than they take on a busy machine.
-constexpr Duration kPatience = 25s;
+constexpr Duration kTimeout = 25s;
 
 struct Failure {
     std::string text;
@@ -71,8 +71,8 @@ Picture picture_with_pointer(const client::VideoFrame& frame) {
     const auto& shape = frame.context.cursor_shape;
     const auto& position = frame.context.cursor_position;
     if (shape && position) {
-        lay_over(picture, std::int64_t{position->x} - shape->hotspot_x,
-                 std::int64_t{position->y} - shape->hotspot_y, shape->width, shape->rgba);
+        draw_image(picture, std::int64_t{position->x} - shape->hotspot_x,
+                   std::int64_t{position->y} - shape->hotspot_y, shape->width, shape->rgba);
     }
     return picture;
 }
@@ -184,7 +184,7 @@ class Controller {
         if (!sent) throw Failure{transport::message(sent.error())};
     }
     void paste(const std::string& file) const {
-        const Instant deadline = base::monotonic_now() + kPatience;
+        const Instant deadline = base::monotonic_now() + kTimeout;
         std::optional<std::string> text;
         while (!(text = session_.take_clipboard_text())) {
             if (session_.take_clipboard_too_large()) throw Failure{"the text is too large"};
@@ -202,8 +202,8 @@ class Controller {
         const auto shown = [&](const auto& frame) {
             return frame && frame->picture.width == wanted->width && frame->picture.height == wanted->height;
         };
-        for (const Instant end = base::monotonic_now() + kPatience; !shown(viewer_.seen().newest);) {
-            if (!viewer_.wait_for_picture(end, viewer_.seen().pictures))
+        for (const Instant end = base::monotonic_now() + kTimeout; !shown(viewer_.seen().newest);) {
+            if (!viewer_.wait_for_frame(end, viewer_.seen().pictures))
                 throw Failure{"the host didn't change the resolution"};
         }
     }
@@ -214,8 +214,8 @@ class Controller {
         const auto sent = input_.send(client::session_command::VideoOptions{client::default_video_options()});
         if (!sent) throw Failure{transport::message(sent.error())};
         const auto current = [&] { return session_.video_runtime_stats().counts.codec; };
-        for (const Instant end = base::monotonic_now() + kPatience; current() != wanted->second;) {
-            if (!viewer_.wait_for_picture(end, viewer_.seen().pictures))
+        for (const Instant end = base::monotonic_now() + kTimeout; current() != wanted->second;) {
+            if (!viewer_.wait_for_frame(end, viewer_.seen().pictures))
                 throw Failure{"the host didn't switch the codec"};
         }
     }
@@ -290,7 +290,7 @@ int run(const std::vector<std::string>& arguments) {
         return 2;
     }
     request.host_id = arguments[0];
-    request.timeout = request.direct_address ? kPatience : 3s;  // other network paths may be available
+    request.timeout = request.direct_address ? kTimeout : 3s;  // other network paths may be available
 
     const Instant start = base::monotonic_now();
     auto connected = client::connect_blocking_with_controller_custody(request);
@@ -306,7 +306,7 @@ int run(const std::vector<std::string>& arguments) {
         return 1;
     }
     std::optional<Viewer> viewer(session);
-    if (!viewer->wait_for_picture(base::monotonic_now() + kPatience)) {
+    if (!viewer->wait_for_frame(base::monotonic_now() + kTimeout)) {
         fmt::print("failed: no video frame: {}\n", viewer->seen().lost.value_or("timed out"));
         return 1;
     }

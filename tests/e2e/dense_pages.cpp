@@ -1,4 +1,4 @@
-#include "road_bench.h"
+#include "path_benchmark.h"
 
 #include <fmt/format.h>
 
@@ -7,9 +7,9 @@
 #include <random>
 
 #include "client/video/codec_choice.h"
+#include "fault_injection_proxy.h"
 #include "platform/testing/test_window.h"
 #include "screen.h"
-#include "spoiling_proxy.h"
 #include "viewer.h"
 
 namespace quillomar::e2e {
@@ -18,10 +18,10 @@ namespace {
 constexpr std::uint32_t kSpeeds_kbps[] = {300, 400, 600};
 constexpr VideoCodec kCodecs[] = {VideoCodec::H264, VideoCodec::H265, VideoCodec::Vp9};
 /// The times after a change at which errors are reported.
-constexpr std::array<Duration, 3> kLooks = {5s, 10s, 20s};
+constexpr std::array<Duration, 3> kMeasuringTimes = {5s, 10s, 20s};
 /// The second measured page follows this many others, which are shown only briefly.
-constexpr int kLeafed = 6;
-constexpr Duration kPerLeafedPage = 400ms;
+constexpr int kSkippedPages = 6;
+constexpr Duration kSkippedPageTime = 400ms;
 
 constexpr unsigned long kPaper = 0x1E1E1E;
 
@@ -41,7 +41,7 @@ class CodeTerminal {
     CodeTerminal& operator=(const CodeTerminal&) = delete;
 
     /// Shows another page, and returns it as it is on the display.
-    Picture turn() {
+    Picture show_next_page() {
         XSetForeground(window_.display(), pen_, kPaper);
         XFillRectangle(window_.display(), page_, pen_, 0, 0, size_.width, size_.height);
         for (int left = 0; left < static_cast<int>(size_.width); left += kPaneColumns * kLetterWidth) {
@@ -118,7 +118,7 @@ int brightness(const Bytes& bgra, std::size_t pixel) {
 /// is there. Colours may still be wrong.
 double worst_blur(const Picture& page, const Bytes& shown) {
     constexpr std::uint32_t kSide = 64;
-    constexpr int kLeastInk = 40'000;  // some words
+    constexpr int kMinInk = 40'000;  // some words
     constexpr int kPaperBrightness = kPaper & 0xFF;
     double worst = 0;
     for (std::uint32_t top = 0; top < page.height; top += kSide) {
@@ -132,7 +132,7 @@ double worst_blur(const Picture& page, const Bytes& shown) {
                     error += std::abs(wanted - brightness(shown, pixel));
                 }
             }
-            if (ink >= kLeastInk) worst = std::max(worst, static_cast<double>(error) / ink);
+            if (ink >= kMinInk) worst = std::max(worst, static_cast<double>(error) / ink);
         }
     }
     return worst;
@@ -142,7 +142,8 @@ constexpr double kReadable = 0.5;  // all letters can be distinguished
 /// What a user sees of one page.
 struct Seen {
     std::optional<double> readable_s;
-    std::array<double, kLooks.size()> errors{};  ///< worst_difference() at the times in kLooks
+    std::array<double, kMeasuringTimes.size()>
+        errors{};  ///< worst_difference() at the times in kMeasuringTimes
 };
 
 class PageViewer {
@@ -156,8 +157,8 @@ class PageViewer {
     Seen watch() {
         Seen seen;
         const Instant start = state_.read([](const State& state) { return state.shown_at; });
-        for (std::size_t i = 0; i < kLooks.size(); ++i) {
-            std::this_thread::sleep_until(start + kLooks[i]);
+        for (std::size_t i = 0; i < kMeasuringTimes.size(); ++i) {
+            std::this_thread::sleep_until(start + kMeasuringTimes[i]);
             state_.read([&](const State& state) {
                 seen.errors[i] = state.error;
                 seen.readable_s = state.readable_s;
@@ -202,21 +203,21 @@ void print_dense_pages(const BenchHost& host, std::string_view only) {
             const std::string name =
                 fmt::format("{}x{} {} {} kbit/s", width, height, debug_enum_name(codec), kbps);
             if (name.find(only) == std::string::npos) continue;
-            const SpoilingProxy proxy(host.address, {.kbps = kbps, .queue = 1s});
+            const FaultInjectionProxy proxy(host.address, {.kbps = kbps, .queue = 1s});
             client::set_codec_preference(codec);
             CodeTerminal terminal(host.display);
-            const auto first_page = terminal.turn();
+            const auto first_page = terminal.show_next_page();
             const auto session = host.connect(proxy.address());
             PageViewer viewer(*session);
             viewer.expect(first_page);
             const Seen first = viewer.watch();
-            viewer.expect(terminal.turn());
+            viewer.expect(terminal.show_next_page());
             const Seen turned = viewer.watch();
-            for (int i = 0; i < kLeafed; ++i) {
-                terminal.turn();
-                std::this_thread::sleep_for(kPerLeafedPage);
+            for (int i = 0; i < kSkippedPages; ++i) {
+                terminal.show_next_page();
+                std::this_thread::sleep_for(kSkippedPageTime);
             }
-            viewer.expect(terminal.turn());
+            viewer.expect(terminal.show_next_page());
             const Seen leafed = viewer.watch();
             const auto seconds = [](const Seen& seen) {
                 return seen.readable_s ? fmt::format("{:.1f}", *seen.readable_s) : "-";

@@ -3,7 +3,7 @@
 #include <filesystem>
 #include <string>
 
-#include "client/live/session.h"
+#include "client/session/session.h"
 
 namespace quillomar::e2e {
 

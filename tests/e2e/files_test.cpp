@@ -24,7 +24,7 @@ struct Pull : client::QueuedPull {
 
     void on_progress(std::uint64_t bytes, std::uint64_t) override {
         if (!std::exchange(reported_, true)) start_offset = bytes;
-        if (bytes > start_offset && !std::exchange(begun_, true)) begins.set_value();
+        if (bytes > start_offset && !std::exchange(started_, true)) begins.set_value();
     }
     bool is_cancelled() override { return cancelled; }
     void on_end(std::expected<client::PulledFile, transport::ConnectError> outcome) override {
@@ -32,7 +32,7 @@ struct Pull : client::QueuedPull {
     }
 
  private:
-    bool reported_ = false, begun_ = false;
+    bool reported_ = false, started_ = false;
 };
 
 class FilesTest : public HostTest {
@@ -52,7 +52,7 @@ class FilesTest : public HostTest {
         request.direct_address = base::SocketAddress::parse(address);
         request.device_signing_key =
             crypto::Secret32(std::span<const std::uint8_t, 32>(Bytes(32, std::uint8_t{1})));
-        request.timeout = testing::kPatience;
+        request.timeout = testing::kTimeout;
         auto session = client::connect_blocking_with_controller_custody(request).value();
         session->start_data_plane(kWidth, kHeight, client::current_host_floor_policy()).value();
         return session;
@@ -76,8 +76,8 @@ TEST_F(FilesTest, FolderArrivesWithItsContents) {
     ASSERT_EQ(::mkfifo((shared_ / "pipe").c_str(), 0666), 0);
 
     RemoteControl controller(host_id, address, key(1));
-    ASSERT_EQ(controller.greeting, "ok");
-    EXPECT_EQ(controller.does("fetch docs " + here.path().string()), "ok");
+    ASSERT_EQ(controller.connect_result, "ok");
+    EXPECT_EQ(controller.execute("fetch docs " + here.path().string()), "ok");
     std::size_t files = 0;
     for (const auto& entry : fs::recursive_directory_iterator(shared_ / "docs")) {
         if (!entry.is_regular_file()) continue;
@@ -87,8 +87,9 @@ TEST_F(FilesTest, FolderArrivesWithItsContents) {
     EXPECT_EQ(files, 101U);
 
     const Instant start = base::monotonic_now();
-    EXPECT_EQ(controller.does("fetch link " + here.path().string()), "failed: link: protocol: path_denied");
-    EXPECT_EQ(controller.does("fetch pipe " + here.path().string()),
+    EXPECT_EQ(controller.execute("fetch link " + here.path().string()),
+              "failed: link: protocol: path_denied");
+    EXPECT_EQ(controller.execute("fetch pipe " + here.path().string()),
               "failed: pipe: protocol: file transfer aborted by host");
     EXPECT_LT(base::monotonic_now() - start, 5s);
 }
@@ -125,13 +126,13 @@ TEST_F(FilesTest, InterruptedFileContinuesAfterAControllerCrash) {
     };
     RemoteControl killed(host_id, address, key(1));
     killed.tell("fetch large " + here.path().string());
-    ASSERT_TRUE(testing::comes_true("the file starts to arrive", [&] { return inode(partial) != 0; }));
+    ASSERT_TRUE(testing::eventually("the file starts to arrive", [&] { return inode(partial) != 0; }));
     killed.kill();
     const ino_t left = inode(partial);
     ASSERT_NE(left, 0U);
 
     RemoteControl next(host_id, address, key(1));
-    EXPECT_EQ(next.does("fetch large " + here.path().string()), "ok");
+    EXPECT_EQ(next.execute("fetch large " + here.path().string()), "ok");
     EXPECT_EQ(inode(here / "large"), left);
     EXPECT_EQ(read(here / "large"), read(shared_ / "large"));
 }

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/hex.h"
-#include "base/testing/patience.h"
+#include "base/testing/eventually.h"
 #include "base/testing/temporary_folder.h"
 #include "crypto/suite.h"
 #include "platform/testing/test_window.h"
@@ -17,10 +17,10 @@ namespace quillomar::e2e {
 class RemoteControl : public Program {
  public:
     RemoteControl(const std::string& host_id, const std::string& address, const std::string& proof)
-        : Program({CONTROLLER_PROGRAM, host_id, address, proof}), greeting(answer()) {}
+        : Program({CONTROLLER_PROGRAM, host_id, address, proof}), connect_result(answer()) {}
     /// Connects through a relay that knows the host's address.
     RemoteControl(const std::string& host_id, const std::string& proof)
-        : Program({CONTROLLER_PROGRAM, host_id, proof}), greeting(answer()) {}
+        : Program({CONTROLLER_PROGRAM, host_id, proof}), connect_result(answer()) {}
 
     /// Returns "ok", or an error message. Skips log lines of the library.
     std::string answer() {
@@ -29,12 +29,12 @@ class RemoteControl : public Program {
         }
         return "no answer";
     }
-    std::string does(const std::string& command) {
+    std::string execute(const std::string& command) {
         tell(command);
         return answer();
     }
 
-    const std::string greeting;
+    const std::string connect_result;
 };
 
 /// worst_difference() between the screen and a received video frame that is as sharp as compression allows.
@@ -61,7 +61,7 @@ class DesktopTest : public ::testing::Test {
     }
 
     /// Runs quillomar-host with `arguments`, and returns its output.
-    static std::string ask_host(std::vector<std::string> arguments, const std::string& input = "") {
+    static std::string run_host(std::vector<std::string> arguments, const std::string& input = "") {
         arguments.insert(arguments.begin(), HOST_PROGRAM);
         Program program(arguments);
         if (!input.empty()) program.tell(input);
@@ -84,8 +84,8 @@ class HostTest : public DesktopTest {
         window.emplace(kWidth, kHeight);
         host.emplace(std::vector<std::string>{HOST_PROGRAM, "run", "127.0.0.1:0", "--real"});
         const std::string line = host->line_with("listening=").value_or("");
-        host_id = word_after("host_id=", line);
-        address = word_after("listening=", line);
+        host_id = value_after("host_id=", line);
+        address = value_after("listening=", line);
     }
     ~HostTest() override {
         if (HasFailure()) std::fputs(host->transcript().c_str(), stderr);
@@ -96,15 +96,16 @@ class HostTest : public DesktopTest {
     /// one until the timeout.
     double difference_from_screen(RemoteControl& controller, double good_enough = kSharp) {
         const auto file = home_ / "picture.png";
-        double least = 255;
-        for (const Instant end = base::monotonic_now() + testing::kPatience;
-             least > good_enough && base::monotonic_now() < end;) {
+        double min_difference = 255;
+        for (const Instant end = base::monotonic_now() + testing::kTimeout;
+             min_difference > good_enough && base::monotonic_now() < end;) {
             Picture picture;
-            EXPECT_EQ(controller.does("save " + file.string()), "ok");
+            EXPECT_EQ(controller.execute("save " + file.string()), "ok");
             EXPECT_TRUE(read_png(file, picture));
-            least = std::min(least, worst_difference(picture, screenshot_with_pointer(window->display())));
+            min_difference = std::min(min_difference,
+                                      worst_difference(picture, screenshot_with_pointer(window->display())));
         }
-        return least;
+        return min_difference;
     }
 
     std::optional<testing::TestWindow> window;

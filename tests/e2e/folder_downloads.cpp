@@ -3,10 +3,10 @@
 #include <fstream>
 
 #include "base/files.h"
+#include "fault_injection_proxy.h"
 #include "fetch.h"
+#include "path_benchmark.h"
 #include "program.h"
-#include "road_bench.h"
-#include "spoiling_proxy.h"
 #include "viewer.h"
 
 namespace quillomar::e2e {
@@ -16,7 +16,7 @@ namespace fs = std::filesystem;
 
 constexpr struct {
     const char* name;
-    Spoiling spoiling;
+    NetworkFaults faults;
 } kNetworks[] = {
     {"256 kbit/s", {.kbps = 256, .queue = 1s}},
     {"256 kbit/s, 100 ms, 1 % loss", {.loss = 0.01, .delay = 100ms, .kbps = 256, .queue = 1s}},
@@ -57,15 +57,15 @@ void print_folder_downloads(const BenchHost& host, std::string_view only) {
                kFiles * (kFiles - 1) / 2 * kBytesPerStep / 1000);
     fmt::print(kRow, "", "arrived", "seconds", "frames per second");
     const fs::path sent = host.shared / "folder", received = host.shared / "received";
-    for (const auto& [name, spoiling] : kNetworks) {
+    for (const auto& [name, faults] : kNetworks) {
         if (std::string_view(name).find(only) == std::string_view::npos) continue;
         create_files(sent);
         fs::remove_all(received);
-        const SpoilingProxy proxy(host.address, spoiling);
+        const FaultInjectionProxy proxy(host.address, faults);
         const Program desktop({"/proc/self/exe", "scrolling"});
         const auto session = host.connect(proxy.address());
         Viewer viewer(*session);
-        viewer.wait_for_picture(base::monotonic_now() + 30s);
+        viewer.wait_for_frame(base::monotonic_now() + 30s);
         const std::uint64_t frames_before = viewer.seen().pictures;
         const Instant start = base::monotonic_now();
         const auto fetched = fetch(*session, "folder", received);

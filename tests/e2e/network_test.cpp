@@ -1,13 +1,13 @@
 #include "codec/testing/desktop_scene.h"
+#include "fault_injection_proxy.h"
 #include "fixture.h"
-#include "spoiling_proxy.h"
 
 namespace quillomar::e2e {
 namespace {
 
 struct BadNetwork {
     const char* name;
-    Spoiling spoiling;
+    NetworkFaults faults;
     friend std::ostream& operator<<(std::ostream& out, const BadNetwork& network) {
         return out << network.name;
     }
@@ -16,18 +16,18 @@ struct BadNetwork {
 class NetworkTest : public HostTest, public ::testing::WithParamInterface<BadNetwork> {};
 
 TEST_P(NetworkTest, SessionSurvives) {
-    SpoilingProxy proxy(address, GetParam().spoiling);
+    FaultInjectionProxy proxy(address, GetParam().faults);
     RemoteControl controller(host_id, proxy.address(), key(1));
-    ASSERT_EQ(controller.greeting, "ok");
+    ASSERT_EQ(controller.connect_result, "ok");
 
     // The screen changes continuously, while each letter arrives once and in order.
     testing::DesktopScene scene(kWidth, kHeight, testing::Activity::Scrolling);
     std::string text;
     for (int i = 0; i < 40; ++i) {
         const std::string word = std::to_string(i) + " ";
-        controller.does("text " + word);
+        controller.execute("text " + word);
         text += word;
-        controller.does("move " + std::to_string(100 + i) + " 200");
+        controller.execute("move " + std::to_string(100 + i) + " 200");
         show(window->display(), window->window(), {kWidth, kHeight, *scene.next().pixels});
         std::this_thread::sleep_for(30ms);
     }
@@ -49,12 +49,12 @@ INSTANTIATE_TEST_SUITE_P(, NetworkTest,
 using ConnectionTest = HostTest;
 
 TEST_F(ConnectionTest, SucceedsEveryTime) {
-    ask_host({"auth-config", "set-mode", "permanent_password"}, "correct horse");
-    SpoilingProxy proxy(address, {.loss = 0.1, .duplicates = 0.1, .delay = 100ms, .jitter = 30ms});
+    run_host({"auth-config", "set-mode", "permanent_password"}, "correct horse");
+    FaultInjectionProxy proxy(address, {.loss = 0.1, .duplicates = 0.1, .delay = 100ms, .jitter = 30ms});
     for (int i = 0; i < 10; ++i) {
         const std::string proof = i % 2 == 0 ? key(1) : "--password=correct horse";
         RemoteControl controller(host_id, proxy.address(), proof);
-        EXPECT_EQ(controller.greeting, "ok") << proof;
+        EXPECT_EQ(controller.connect_result, "ok") << proof;
         controller.finish();
     }
 }

@@ -6,7 +6,7 @@
 
 namespace quillomar::e2e {
 
-void lay_over(Picture& picture, std::int64_t left, std::int64_t top, std::uint32_t width, ByteView rgba) {
+void draw_image(Picture& picture, std::int64_t left, std::int64_t top, std::uint32_t width, ByteView rgba) {
     for (std::size_t i = 0; i < rgba.size() / 4; ++i) {
         const std::int64_t x = left + static_cast<std::int64_t>(i % width);
         const std::int64_t y = top + static_cast<std::int64_t>(i / width);

@@ -16,7 +16,7 @@ struct Picture {
 
 /// Draws an image over the picture. Its pixels are R, G, B, A with premultiplied alpha. Parts outside the
 /// picture are cut off.
-void lay_over(Picture& picture, std::int64_t left, std::int64_t top, std::uint32_t width, ByteView rgba);
+void draw_image(Picture& picture, std::int64_t left, std::int64_t top, std::uint32_t width, ByteView rgba);
 
 /// These functions return false if the PNG file can't be written or read.
 bool write_png(const std::filesystem::path& file, Picture picture);

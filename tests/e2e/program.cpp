@@ -23,7 +23,7 @@ struct Pipe {
 
 }  // namespace
 
-std::string word_after(std::string_view name, std::string_view line) {
+std::string value_after(std::string_view name, std::string_view line) {
     const std::size_t found = line.find(name);
     if (found == std::string_view::npos) return "";
     const std::string_view rest = line.substr(found + name.size());
@@ -73,22 +73,23 @@ void Program::tell(const std::string& line) const {
     }
 }
 
-std::optional<std::string> Program::next_line(Duration patience) { return line_with("", patience); }
+std::optional<std::string> Program::next_line(Duration timeout) { return line_with("", timeout); }
 
-std::optional<std::string> Program::line_with(std::string_view text, Duration patience) {
+std::optional<std::string> Program::line_with(std::string_view text, Duration timeout) {
     std::optional<std::string> found;
-    said_.wait_until(base::monotonic_now() + patience, [&](Output& said) {
-        while (!found && !said.unread.empty()) {
-            if (said.unread.front().find(text) != std::string::npos) found = std::move(said.unread.front());
-            said.unread.pop_front();
+    collected_.wait_until(base::monotonic_now() + timeout, [&](Output& collected) {
+        while (!found && !collected.unread.empty()) {
+            if (collected.unread.front().find(text) != std::string::npos)
+                found = std::move(collected.unread.front());
+            collected.unread.pop_front();
         }
-        return found || said.ended;
+        return found || collected.ended;
     });
     return found;
 }
 
 std::string Program::transcript() const {
-    return said_.read([](const Output& said) { return said.transcript; });
+    return collected_.read([](const Output& collected) { return collected.transcript; });
 }
 
 void Program::kill() {
@@ -105,18 +106,18 @@ void Program::listen() {
     std::string line;
     char bytes[4096];
     for (ssize_t size; (size = ::read(output_.get(), bytes, sizeof bytes)) > 0;) {
-        said_.change([&](Output& said) {
-            said.transcript.append(bytes, static_cast<std::size_t>(size));
+        collected_.change([&](Output& collected) {
+            collected.transcript.append(bytes, static_cast<std::size_t>(size));
             for (ssize_t i = 0; i < size; ++i) {
                 if (bytes[i] != '\n') {
                     line += bytes[i];
                 } else {
-                    said.unread.push_back(std::exchange(line, {}));
+                    collected.unread.push_back(std::exchange(line, {}));
                 }
             }
         });
     }
-    said_.change([](Output& said) { said.ended = true; });
+    collected_.change([](Output& collected) { collected.ended = true; });
 }
 
 void Program::wait() {

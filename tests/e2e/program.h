@@ -14,7 +14,7 @@
 namespace quillomar::e2e {
 
 /// Returns the text after `name` in a line, up to the next space.
-std::string word_after(std::string_view name, std::string_view line);
+std::string value_after(std::string_view name, std::string_view line);
 
 /// Returns the processor time that a process has used on all its threads.
 Duration processor_time(pid_t process);
@@ -28,9 +28,9 @@ class Program {
 
     void tell(const std::string& line) const;
     /// Returns std::nullopt if no line arrives in time, or if the program has ended.
-    std::optional<std::string> next_line(Duration patience = 30s);
+    std::optional<std::string> next_line(Duration timeout = 30s);
     /// Skips lines until one contains this text, and returns it.
-    std::optional<std::string> line_with(std::string_view text, Duration patience = 30s);
+    std::optional<std::string> line_with(std::string_view text, Duration timeout = 30s);
     /// Returns the program's output so far, including lines that have been read.
     std::string transcript() const;
 
@@ -51,7 +51,7 @@ class Program {
 
     pid_t id_ = 0;
     base::FileDescriptor input_, output_;
-    base::Guarded<Output> said_;
+    base::Guarded<Output> collected_;
     base::Thread listener_;
 };
 

@@ -3,11 +3,11 @@
 #include "account_service.h"
 #include "base/files.h"
 #include "base/testing/environment.h"
-#include "base/testing/patience.h"
+#include "base/testing/eventually.h"
 #include "base/testing/temporary_folder.h"
-#include "own_network.h"
 #include "pop/admission/testing/trust_reader_service.h"
 #include "program.h"
+#include "scoped_network_namespace.h"
 #include "transport/identity.h"
 #include "transport/relay_directory.h"
 
@@ -49,7 +49,7 @@ class RelayTest : public ::testing::Test {
             std::vector<std::string>{HOST_PROGRAM, "run", "192.88.99.100:21230", "--backend=mock"});
     }
 
-    const OwnNetwork network_{{"192.88.99.1", "192.88.99.2", "192.88.99.3", "192.88.99.100"}};
+    const ScopedNetworkNamespace network_{{"192.88.99.1", "192.88.99.2", "192.88.99.3", "192.88.99.100"}};
     testing::ScopedEnvironment environment_;
     testing::TemporaryFolder home_;
     const transport::DeviceIdentity host_ =
@@ -58,7 +58,7 @@ class RelayTest : public ::testing::Test {
 };
 
 ::testing::AssertionResult says(const Program& program, const std::string& text) {
-    return testing::comes_true(text, [&] { return program.transcript().contains(text); });
+    return testing::eventually(text, [&] { return program.transcript().contains(text); });
 }
 
 TEST_F(RelayTest, HostRegistersWithItsRelays) {

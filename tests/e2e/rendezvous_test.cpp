@@ -8,34 +8,34 @@
 #include "fixture.h"
 #include "pop/admission/testing/trust_reader_service.h"
 #include "pop/federation/testing/region.h"
-#include "small_internet.h"
-#include "stranger.h"
+#include "simulated_internet.h"
 #include "transport/identity.h"
 #include "transport/persisted_selection.h"
 #include "transport/relay_directory.h"
+#include "unknown_controller.h"
 
 namespace quillomar::e2e {
 namespace {
 
 using ::testing::AnyOf;
 using ::testing::HasSubstr;
-using Home = SmallInternet::Home;
-using Nat = SmallInternet::Nat;
+using Home = SimulatedInternet::Home;
+using Nat = SimulatedInternet::Nat;
 
 /// The relay of a region, on its own server. Runs after start().
 class Relay {
  public:
-    Relay(const SmallInternet& internet, const std::string& region, int number)
+    Relay(const SimulatedInternet& internet, const std::string& region, int number)
         : region_(region, number, *base::SocketAddress::parse(fmt::format("10.9.0.{}:21230", number))) {
         internet.attach(server_,
                         {fmt::format("192.88.99.{}/24", number), fmt::format("10.9.0.{}/24", number)});
-        const Network::Visit visit(server_);
+        const Network::ScopedEntry visit(server_);
         trust_reader_.emplace(testing::KeyHolder(testing::AccountService::kSigner));
     }
 
-    enum class Road { Tunnel, Datagrams };  ///< connection to the other relays
+    enum class PeerLink { Tunnel, Datagrams };  ///< connection to the other relays
 
-    void start(const std::vector<const Relay*>& peers = {}, Road road = Road::Tunnel) {
+    void start(const std::vector<const Relay*>& peers = {}, PeerLink link = PeerLink::Tunnel) {
         const std::string address =
             transport::builtin_directory().find_region(region_.name())->udp_addr_literal;
         std::vector<std::string> command = {RELAY_PROGRAM, "serve",        "0.0.0.0:21230",
@@ -49,7 +49,7 @@ class Relay {
             relay->region_.write_files(folder_);
         }
         region_.write_files(folder_);
-        if (!peers.empty() && road == Road::Tunnel) region_.set_environment(environment, folder_);
+        if (!peers.empty() && link == PeerLink::Tunnel) region_.set_environment(environment, folder_);
         trust_reader_->configure(environment);
         const auto key = std::string(RELAY_KEYS) + "/" + region_.name() + ".key";
         environment.set("QUILLOMAR_POP_ECHO_SECRET_HEX", base::read_text_file(key, 64).value());
@@ -58,7 +58,7 @@ class Relay {
         environment.set("QUILLOMAR_POP_WIRE_MODE", "v4-strict");
         environment.set("QUILLOMAR_ENABLE_TCP_RELAY", "1");
         environment.set("QUILLOMAR_POP_ADVERTISE_RELAY_TCP", address);
-        const Network::Visit visit(server_);
+        const Network::ScopedEntry visit(server_);
         program_.emplace(command);
         EXPECT_TRUE(program_->line_with("NAT probe listening"));
     }
@@ -90,7 +90,7 @@ class RendezvousTest : public ::testing::Test {
     }
 
     void start_host(const Home& home) {
-        const Network::Visit visit(home.computer());
+        const Network::ScopedEntry visit(home.computer());
         host_key_ = transport::DeviceIdentity::load_or_generate(home_ / ".quillomar/host.key").value();
         account_.emplace();
         account_->add_person("owner@example.com", "correct horse");
@@ -108,7 +108,7 @@ class RendezvousTest : public ::testing::Test {
                                                         {"SG", base::unix_time_ms() / 1000}));
     }
     std::unique_ptr<RemoteControl> connect_from(const Home& home, std::uint8_t key = 1) const {
-        const Network::Visit visit(home.computer());
+        const Network::ScopedEntry visit(home.computer());
         return std::make_unique<RemoteControl>(host_key_.device_id, "--key=" + base::to_hex(Bytes(32, key)));
     }
     /// Like connect_from(), but retries until the host knows its account and the relays know the host.
@@ -116,14 +116,14 @@ class RendezvousTest : public ::testing::Test {
         std::unique_ptr<RemoteControl> controller;
         const auto connects = [&] {
             if (controller) std::this_thread::sleep_for(250ms);  // otherwise relays would limit the requests
-            return (controller = connect_from(home))->greeting == "ok";
+            return (controller = connect_from(home))->connect_result == "ok";
         };
-        EXPECT_TRUE(testing::comes_true("a session", connects, 60s)) << controller->greeting;
+        EXPECT_TRUE(testing::eventually("a session", connects, 60s)) << controller->connect_result;
         return controller;
     }
     /// Returns the network path of the session, or the error if connecting has failed.
     static std::string path_of(std::unique_ptr<RemoteControl> controller) {
-        if (controller->greeting != "ok") return controller->greeting;
+        if (controller->connect_result != "ok") return controller->connect_result;
         controller->finish();
         const std::string said = controller->transcript();
         const std::string name = "\"path\":\"";
@@ -132,10 +132,10 @@ class RendezvousTest : public ::testing::Test {
     }
     /// Returns true if the host receives commands, and video frames arrive.
     static bool runs(RemoteControl& controller) {
-        return controller.does("codec vp8") == "ok" && controller.does("codec vp9") == "ok";
+        return controller.execute("codec vp8") == "ok" && controller.execute("codec vp9") == "ok";
     }
 
-    std::optional<SmallInternet> internet_;
+    std::optional<SimulatedInternet> internet_;
     std::optional<Relay> singapore_;
     testing::ScopedEnvironment environment_;
     const testing::TemporaryFolder home_;
@@ -157,14 +157,14 @@ TEST_F(RendezvousTest, TwoHomesConnectDirectlyThroughTheirRouters) {
 
     host_->kill();
     start_host(third);
-    EXPECT_TRUE(testing::comes_true("the host's new address", [&] {
+    EXPECT_TRUE(testing::eventually("the host's new address", [&] {
         return singapore_->transcript().contains("host_endpoint=" + third.public_address());
     }));
     EXPECT_EQ(path_of(connect_in_time_from(other)), "direct") << "the relay knows the host's new address";
 }
 
 TEST_F(RendezvousTest, RelayIsUsedIfRoutersBlockTheDirectPath) {
-    const Home one(*internet_, 1), other(*internet_, 2, Nat::PortForEach);
+    const Home one(*internet_, 1), other(*internet_, 2, Nat::PortPerDestination);
     other.block("tcp dport 21230");
     singapore_->start();
     start_host(one);
@@ -177,13 +177,13 @@ TEST_F(RendezvousTest, RelayIsUsedIfRoutersBlockTheDirectPath) {
 }
 
 TEST_F(RendezvousTest, SecondControllerAtTheRelayLearnsThatTheHostIsBusy) {
-    const Home one(*internet_, 1), other(*internet_, 2, Nat::PortForEach),
-        third(*internet_, 3, Nat::PortForEach);
+    const Home one(*internet_, 1), other(*internet_, 2, Nat::PortPerDestination),
+        third(*internet_, 3, Nat::PortPerDestination);
     for (const Home* home : {&other, &third}) home->block("tcp dport 21230");
     singapore_->start();
     start_host(one);
     auto controller = connect_in_time_from(other);
-    EXPECT_THAT(connect_from(third, 2)->greeting, HasSubstr("host busy"));
+    EXPECT_THAT(connect_from(third, 2)->connect_result, HasSubstr("host busy"));
     EXPECT_TRUE(runs(*controller));
     EXPECT_EQ(path_of(std::move(controller)), "relay");
 }
@@ -220,13 +220,13 @@ TEST_F(RendezvousTest, ADownloadContinuesAfterTheRelayWasRestarted) {
     const std::string fetch = "fetch large " + here.path().string();
     const auto interrupted = connect_in_time_from(other);
     interrupted->tell(fetch);
-    ASSERT_TRUE(testing::comes_true("a part of the file", [&] { return partial_bytes() > 1'000'000; }));
+    ASSERT_TRUE(testing::eventually("a part of the file", [&] { return partial_bytes() > 1'000'000; }));
     singapore_->stop();
     EXPECT_THAT(interrupted->answer(), HasSubstr("failed"));
     EXPECT_GT(partial_bytes(), 1'000'000U);
 
     singapore_->start();
-    EXPECT_EQ(connect_in_time_from(other)->does(fetch), "ok");
+    EXPECT_EQ(connect_in_time_from(other)->execute(fetch), "ok");
     EXPECT_EQ(base::read_file(here / "large", content.size()).value(), content);
 }
 
@@ -238,25 +238,25 @@ TEST_F(RendezvousTest, WhoCantComeInHearsWhyThroughTheRelayToo) {
     auto controller = connect_in_time_from(other);
     ASSERT_TRUE(runs(*controller));
     const Instant start = base::monotonic_now();
-    EXPECT_THAT(connect_from(third, 2)->greeting, HasSubstr("host busy"));
+    EXPECT_THAT(connect_from(third, 2)->connect_result, HasSubstr("host busy"));
     EXPECT_THAT(path_of(std::move(controller)), HasSubstr("relay"))
         << "over TCP only if the relay already knew the host";
-    EXPECT_THAT(connect_from(third, 3)->greeting, HasSubstr("authorization denied"));
+    EXPECT_THAT(connect_from(third, 3)->connect_result, HasSubstr("authorization denied"));
     EXPECT_LT(base::monotonic_now() - start, 10s) << "immediately, and without trying other paths";
 }
 
 TEST_F(RendezvousTest, UnknownSenderCantBlockReconnectingAfterACrash) {
-    const Home one(*internet_, 1), other(*internet_, 2, Nat::PortForEach), third(*internet_, 3);
+    const Home one(*internet_, 1), other(*internet_, 2, Nat::PortPerDestination), third(*internet_, 3);
     other.block("tcp dport 21230");
     singapore_->start();
     start_host(one);
     auto controller = connect_in_time_from(other);
-    const auto knocking = base::Thread::start("knocking", [&](const std::stop_token& stop) {
-        const Network::Visit visit(third.computer());
-        Stranger stranger(host_key_.device_id, "192.88.99.1:21230", "0.0.0.0");
-        stranger.show_address();
+    const auto attempts = base::Thread::start("knocking", [&](const std::stop_token& stop) {
+        const Network::ScopedEntry visit(third.computer());
+        UnknownController unknown_peer(host_key_.device_id, "192.88.99.1:21230", "0.0.0.0");
+        unknown_peer.show_address();
         for (; !stop.stop_requested(); std::this_thread::sleep_for(200ms)) {
-            if (const auto hello = stranger.hello()) stranger.send(*hello);
+            if (const auto hello = unknown_peer.hello()) unknown_peer.send(*hello);
         }
     });
     controller->kill();
@@ -273,7 +273,7 @@ TEST_F(RendezvousTest, HostOfAnotherRegionIsReachedThroughBothRelays) {
 
     const std::string way = "10.9.0.1/24 dev wan";  // connection to the other relay
     singapore_->server().ip("address delete " + way);
-    EXPECT_EQ(controller->does("wait 4"), "ok");
+    EXPECT_EQ(controller->execute("wait 4"), "ok");
     singapore_->server().ip("address add " + way);
     EXPECT_TRUE(runs(*controller)) << "the host was away only briefly";
 
@@ -305,26 +305,26 @@ TEST_F(RendezvousTest, HostThatMovedFromAnotherRegionIsFound) {
 TEST_F(RendezvousTest, BusyHostOfAnotherRegionIsReportedWithoutATunnel) {
     const Home one(*internet_, 1), other(*internet_, 2), third(*internet_, 3);
     Relay hong_kong(*internet_, "HK", 2);
-    singapore_->start({&hong_kong}, Relay::Road::Datagrams);
-    hong_kong.start({&*singapore_}, Relay::Road::Datagrams);
+    singapore_->start({&hong_kong}, Relay::PeerLink::Datagrams);
+    hong_kong.start({&*singapore_}, Relay::PeerLink::Datagrams);
     start_host_in_hong_kong(one);
     auto controller = connect_in_time_from(other);
-    EXPECT_THAT(connect_from(third, 2)->greeting, HasSubstr("host busy"));
+    EXPECT_THAT(connect_from(third, 2)->connect_result, HasSubstr("host busy"));
     EXPECT_TRUE(runs(*controller));
     EXPECT_EQ(path_of(std::move(controller)), "relay");
 }
 
 TEST_F(RendezvousTest, RelayedSessionContinuesWhenItsHostMoves) {
-    const Home one(*internet_, 1), other(*internet_, 2, Nat::PortForEach), third(*internet_, 3);
+    const Home one(*internet_, 1), other(*internet_, 2, Nat::PortPerDestination), third(*internet_, 3);
     other.block("tcp dport 21230");
     singapore_->start();
     start_host(one);
     auto controller = connect_in_time_from(other);
-    third.take_in(one);
+    third.take_computer_from(one);
     EXPECT_TRUE(runs(*controller) || runs(*controller));
 
     other.computer().ip("route delete default");  // the controller's own network is interrupted briefly, too
-    EXPECT_EQ(controller->does("move 10 10"), "ok");
+    EXPECT_EQ(controller->execute("move 10 10"), "ok");
     other.computer().ip("route add default via 192.168.2.1");
     EXPECT_TRUE(runs(*controller));
     EXPECT_EQ(path_of(std::move(controller)), "relay");
@@ -335,7 +335,7 @@ TEST_F(RendezvousTest, HostThatMovedDuringASessionIsFound) {
     singapore_->start();
     start_host(one);
     auto controller = connect_in_time_from(other);
-    third.take_in(one);
+    third.take_computer_from(one);
     EXPECT_FALSE(runs(*controller) || runs(*controller));
     controller->finish();
     EXPECT_THAT(controller->transcript(), HasSubstr("DownlinkSilent"));

@@ -42,9 +42,9 @@ void write_time(std::uint8_t* pixels, std::uint32_t width, Place at, Instant now
 }
 
 /// An image in shared memory, which the X server reads directly.
-class SharedPicture {
+class SharedImage {
  public:
-    SharedPicture(Display* display, unsigned width, unsigned height) : display_(display) {
+    SharedImage(Display* display, unsigned width, unsigned height) : display_(display) {
         image_ = XShmCreateImage(display, DefaultVisual(display, DefaultScreen(display)), 24, ZPixmap,
                                  nullptr, &segment_, width, height);
         segment_.shmid = ::shmget(IPC_PRIVATE, std::size_t{4} * width * height, IPC_CREAT | 0600);
@@ -79,7 +79,7 @@ void play_scene(std::uint32_t width, std::uint32_t height, testing::Activity act
                       InputOutput, CopyFromParent, CWOverrideRedirect, &attributes);
     XMapRaised(display, window);
     GC pen = XCreateGC(display, window, 0, nullptr);
-    SharedPicture picture(display, width, height);
+    SharedImage picture(display, width, height);
     testing::DesktopScene scene(width, height, activity, frames_per_second);
     const Place time = place_of_time(width, height);
     const Place typed{time.x, height / 6 + height * 2 / 3 - 16};

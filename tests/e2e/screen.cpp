@@ -29,7 +29,7 @@ Picture screenshot_with_pointer(Display* display) {
         for (const int shift : {16, 8, 0, 24})
             rgba.push_back(static_cast<std::uint8_t>(pointer->pixels[i] >> shift));
     }
-    lay_over(picture, pointer->x - pointer->xhot, pointer->y - pointer->yhot, pointer->width, rgba);
+    draw_image(picture, pointer->x - pointer->xhot, pointer->y - pointer->yhot, pointer->width, rgba);
     XFree(pointer);
     return picture;
 }

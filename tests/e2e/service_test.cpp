@@ -28,7 +28,7 @@ class ServiceTest : public DesktopTest, public ::testing::WithParamInterface<boo
         if (GetParam()) bus_.emplace();
     }
     ~ServiceTest() override {
-        ask_host({"uninstall"});
+        run_host({"uninstall"});
         if (HasFailure()) std::fputs(daemon_log().c_str(), stderr);
         EXPECT_EQ(daemon_log().find("Sanitizer"), std::string::npos);
     }
@@ -48,7 +48,7 @@ class ServiceTest : public DesktopTest, public ::testing::WithParamInterface<boo
     /// Waits until a daemon with another process id than `before` is running, and returns its status.
     nlohmann::json status_after(pid_t before) const {
         nlohmann::json status;
-        EXPECT_TRUE(testing::comes_true("another daemon", [&] {
+        EXPECT_TRUE(testing::eventually("another daemon", [&] {
             const auto text = base::read_text_file(home_ / ".quillomar/host_status.json", 10'000);
             if (text) status = nlohmann::json::parse(*text);
             return text && status.at("pid") != before;
@@ -96,7 +96,7 @@ TEST_P(ServiceTest, RestartsWhenKilledAndStopsWhenUninstalled) {
     const std::vector<std::string> install = {"install", "127.0.0.1:0", "--real",
                                               "--env=QUILLOMAR_HOST_TRUST_BINDING_MODE=observe",
                                               "--env=QUILLOMAR_TRUSTED_CONTROLLER_PUBKEYS_HEX=" + trusted};
-    EXPECT_THAT(ask_host(install), HasSubstr("Installed the service com.quillomar.host"));
+    EXPECT_THAT(run_host(install), HasSubstr("Installed the service com.quillomar.host"));
     EXPECT_TRUE(std::filesystem::exists(autostart_));
     const pid_t first = status_after(0).at("pid");
     EXPECT_THAT(print().first, HasSubstr("\tstate = running\n\tpid = " + std::to_string(first) + "\n"));
@@ -109,33 +109,32 @@ TEST_P(ServiceTest, RestartsWhenKilledAndStopsWhenUninstalled) {
     const std::string keeper = print().first;
     ::kill(std::stoi(keeper.substr(keeper.find("keeper = ") + 9)), SIGKILL);
     const std::string running = "/proc/" + std::to_string(second) + "/exe";
-    EXPECT_TRUE(testing::comes_true("the daemon's end", [&] { return !std::filesystem::exists(running); }));
+    EXPECT_TRUE(testing::eventually("the daemon's end", [&] { return !std::filesystem::exists(running); }));
     EXPECT_THAT(print().first, HasSubstr(kStartsAtNextLogin));
-    ask_host(install);
+    run_host(install);
     const auto status = status_after(second);
     const pid_t third = status.at("pid");
 
-    RemoteControl controller(word_after("host_id=", daemon_log()), status.at("bind_addr"), key(1));
-    EXPECT_EQ(controller.greeting, "ok");
+    RemoteControl controller(value_after("host_id=", daemon_log()), status.at("bind_addr"), key(1));
+    EXPECT_EQ(controller.connect_result, "ok");
     if (bus_) {
-        EXPECT_EQ(banners.recv_until(base::monotonic_now() + testing::kPatience),
-                  "Being remotely controlled");
+        EXPECT_EQ(banners.recv_until(base::monotonic_now() + testing::kTimeout), "Being remotely controlled");
     }
-    EXPECT_THAT(ask_host({"end-session"}),
+    EXPECT_THAT(run_host({"end-session"}),
                 StartsWith("end-session: ended the session of controller key " + public_key(1)));
-    controller.does("wait 0.2");
+    controller.execute("wait 0.2");
     controller.finish();
     EXPECT_THAT(controller.transcript(), HasSubstr("RemoteClosed"))
         << "the controller was notified immediately";
 
-    EXPECT_THAT(ask_host({"uninstall"}), HasSubstr("Removed the service com.quillomar.host\n"));
+    EXPECT_THAT(run_host({"uninstall"}), HasSubstr("Removed the service com.quillomar.host\n"));
     EXPECT_EQ(::kill(third, 0), -1) << "the daemon is gone";
     EXPECT_EQ(print().second, 113);
     EXPECT_FALSE(std::filesystem::exists(autostart_));
 }
 
 TEST_P(ServiceTest, MovesToTheUsersOtherDesktopWhenItsOwnCloses) {
-    ask_host({"install", "127.0.0.1:0", "--real"});
+    run_host({"install", "127.0.0.1:0", "--real"});
     const pid_t daemon = status_after(0).at("pid");
     const testing::VirtualDisplay second;
     log_in();
@@ -145,14 +144,14 @@ TEST_P(ServiceTest, MovesToTheUsersOtherDesktopWhenItsOwnCloses) {
     environment_.set("DISPLAY", now);
     const pid_t next = status_after(daemon).at("pid");
     EXPECT_THAT(print().first, HasSubstr("\tpid = " + std::to_string(next) + "\n"));
-    ask_host({"uninstall"});
+    run_host({"uninstall"});
 }
 
 TEST_P(ServiceTest, EndsWithTheDesktopAndStartsWithTheNextLogin) {
-    ask_host({"install", "127.0.0.1:0", "--real"});
+    run_host({"install", "127.0.0.1:0", "--real"});
     const pid_t daemon = status_after(0).at("pid");
     display_.end();
-    EXPECT_TRUE(testing::comes_true("the service's end", [] {
+    EXPECT_TRUE(testing::eventually("the service's end", [] {
         return print() == std::pair("com.quillomar.host = {\n" + kStartsAtNextLogin + "}\n", 0);
     }));
     EXPECT_EQ(::kill(daemon, 0), -1);
@@ -161,7 +160,7 @@ TEST_P(ServiceTest, EndsWithTheDesktopAndStartsWithTheNextLogin) {
     log_in();
     const pid_t next = status_after(daemon).at("pid");
     EXPECT_THAT(print().first, HasSubstr("\tpid = " + std::to_string(next) + "\n"));
-    ask_host({"uninstall"});
+    run_host({"uninstall"});
 }
 
 TEST_P(ServiceTest, ReplacesTheSupervisorOfAnEarlierVersion) {
@@ -174,20 +173,20 @@ TEST_P(ServiceTest, ReplacesTheSupervisorOfAnEarlierVersion) {
     EXPECT_TRUE(base::store_file(name, bytes_of(state)));
     EXPECT_EQ(print().first, state);
 
-    ask_host({"install", "127.0.0.1:0", "--real"});
+    run_host({"install", "127.0.0.1:0", "--real"});
     const pid_t daemon = status_after(0).at("pid");
     EXPECT_THAT(print().first, HasSubstr("\tpid = " + std::to_string(daemon) + "\n"));
     EXPECT_EQ(keeper.next_line(), std::nullopt) << "the old supervisor is still running";
-    ask_host({"uninstall"});
+    run_host({"uninstall"});
 }
 
 TEST_P(ServiceTest, NeedsNoLocksInTheHomeFolder) {
     // Makes locking fail, as with files on some network shares.
     std::filesystem::create_directories(home_ / ".quillomar/agents/com.quillomar.host.lock");
-    ask_host({"install", "127.0.0.1:0", "--real"});
+    run_host({"install", "127.0.0.1:0", "--real"});
     const pid_t daemon = status_after(0).at("pid");
     EXPECT_THAT(print().first, HasSubstr("\tpid = " + std::to_string(daemon) + "\n"));
-    ask_host({"uninstall"});
+    run_host({"uninstall"});
 }
 
 class UpdateTest : public DesktopTest {
@@ -205,8 +204,8 @@ class UpdateTest : public DesktopTest {
     /// Blocks until the daemon, or its replacement, has started.
     void read_start() {
         const std::string start = host_->line_with("listening=").value_or("");
-        host_id_ = word_after("host_id=", start);
-        address_ = word_after("listening=", start);
+        host_id_ = value_after("host_id=", start);
+        address_ = value_after("listening=", start);
     }
     RemoteControl connect() const { return {host_id_, address_, key(1)}; }
 
@@ -223,9 +222,9 @@ class UpdateTest : public DesktopTest {
 
 TEST_F(UpdateTest, IsAppliedOnceNoControllerIsConnected) {
     RemoteControl controller = connect();
-    ASSERT_EQ(controller.greeting, "ok");
+    ASSERT_EQ(controller.connect_result, "ok");
     install_program();
-    EXPECT_EQ(controller.does("wait 5"), "ok");
+    EXPECT_EQ(controller.execute("wait 5"), "ok");
     EXPECT_THAT(host_->transcript(), Not(HasSubstr("updated")));
     controller.finish();
     const std::string id = host_id_;
@@ -235,17 +234,17 @@ TEST_F(UpdateTest, IsAppliedOnceNoControllerIsConnected) {
 
 TEST_F(UpdateTest, WaitsWhileAControllerIsBeingRefused) {
     const RemoteControl unwanted = connect();
-    ASSERT_EQ(unwanted.greeting, "ok");
-    EXPECT_THAT(ask_host({"end-session"}), HasSubstr("ended the session"));
+    ASSERT_EQ(unwanted.connect_result, "ok");
+    EXPECT_THAT(run_host({"end-session"}), HasSubstr("ended the session"));
     install_program();
     EXPECT_EQ(host_->line_with("updated", 15s), std::nullopt);
-    EXPECT_NE(connect().greeting, "ok");
+    EXPECT_NE(connect().connect_result, "ok");
 }
 
 TEST_F(UpdateTest, WaitsUntilTheUserWasNotifiedOfAllSessions) {
     screen_locked_ = true;
     RemoteControl controller = connect();
-    ASSERT_EQ(controller.greeting, "ok");
+    ASSERT_EQ(controller.connect_result, "ok");
     controller.finish();
     install_program();
     EXPECT_EQ(host_->line_with("updated", 10s), std::nullopt);

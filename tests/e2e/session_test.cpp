@@ -50,23 +50,23 @@ class SessionTest : public HostTest {
 };
 
 TEST_F(SessionTest, ShowsTheScreenWithThePointer) {
-    ASSERT_EQ(controller.greeting, "ok");
+    ASSERT_EQ(controller.connect_result, "ok");
     show(window->display(), window->window(), colourful_screen(kWidth, kHeight));
-    EXPECT_EQ(controller.does("move 100 200"), "ok");
+    EXPECT_EQ(controller.execute("move 100 200"), "ok");
     EXPECT_LE(difference_from_screen(controller), kSharp);
 }
 
 TEST_F(SessionTest, InputTypedBeforeDisconnectingArrives) {
-    ASSERT_EQ(controller.greeting, "ok");
+    ASSERT_EQ(controller.connect_result, "ok");
     std::string text;
     for (int line = 1; line <= 100; ++line) text += fmt::format("Line {:3}. ", line);
-    ASSERT_EQ(controller.does("text " + text), "ok");
+    ASSERT_EQ(controller.execute("text " + text), "ok");
     controller.finish();
     EXPECT_EQ(window->typed(text.size()), text);
 }
 
 TEST_F(SessionTest, ShowsMovementOnTheScreen) {
-    ASSERT_EQ(controller.greeting, "ok");
+    ASSERT_EQ(controller.connect_result, "ok");
     Display* display = window->display();
     show(display, window->window(), colourful_screen(kWidth, kHeight));
     const Window small = XCreateSimpleWindow(display, window->window(), 0, 0, 150, 90, 2, 0x404040, 0xC0C0C0);
@@ -75,7 +75,7 @@ TEST_F(SessionTest, ShowsMovementOnTheScreen) {
     for (int i = 0; i < 60; ++i) {
         XCopyArea(display, window->window(), window->window(), pen, 20, 46, 300, 300, 20, 40);  // scrolls
         XMoveWindow(display, small, 4 * i, 2 * i);
-        if (i % 10 == 0) controller.does(fmt::format("move {} {}", 50 + 3 * i, 30 + 3 * i));
+        if (i % 10 == 0) controller.execute(fmt::format("move {} {}", 50 + 3 * i, 30 + 3 * i));
         XSync(display, False);
         std::this_thread::sleep_for(7ms);
     }
@@ -84,7 +84,7 @@ TEST_F(SessionTest, ShowsMovementOnTheScreen) {
 }
 
 TEST_F(SessionTest, StartsWithASingleKeyframe) {
-    ASSERT_EQ(controller.greeting, "ok");
+    ASSERT_EQ(controller.connect_result, "ok");
     show(window->display(), window->window(), colourful_screen(kWidth, kHeight));
     EXPECT_LE(difference_from_screen(controller), kSharp);
     const std::string said = host->transcript();
@@ -97,35 +97,35 @@ TEST_F(SessionTest, StartsWithASingleKeyframe) {
 TEST_F(SessionTest, ShowsTheScreenInEveryCodec) {
     // VP8's finest quantizer occasionally leaves a difference of 8.5 in a block.
     constexpr double kSharpForVp8 = 10;
-    ASSERT_EQ(controller.greeting, "ok");
+    ASSERT_EQ(controller.connect_result, "ok");
     show(window->display(), window->window(), colourful_screen(kWidth, kHeight));
     for (const char* codec : {"h264", "h265", "vp8", "vp9"}) {
-        EXPECT_EQ(controller.does(std::string("codec ") + codec), "ok");
+        EXPECT_EQ(controller.execute(std::string("codec ") + codec), "ok");
         const double sharp = codec == std::string_view("vp8") ? kSharpForVp8 : kSharp;
         EXPECT_LE(difference_from_screen(controller, sharp), sharp) << codec;
     }
 }
 
 TEST_F(SessionTest, SendsKeyboardAndPointerInput) {
-    ASSERT_EQ(controller.greeting, "ok");
-    controller.does("move 300 200");
-    controller.does("button 1");
-    controller.does("move 310 220");
-    controller.does("button 0");
-    controller.does("button 2");
-    controller.does("button 0");
-    controller.does("wheel 0 -50");
+    ASSERT_EQ(controller.connect_result, "ok");
+    controller.execute("move 300 200");
+    controller.execute("button 1");
+    controller.execute("move 310 220");
+    controller.execute("button 0");
+    controller.execute("button 2");
+    controller.execute("button 0");
+    controller.execute("wheel 0 -50");
     EXPECT_THAT(window->events(6), ElementsAre("+1", "-1", "+3", "-3", "+4", "-4"));
     EXPECT_EQ(std::pair(window->pointer_x(), window->pointer_y()), std::pair(310, 220));
 
     const std::string text = "Grüße, Ωμέγα, Привет, שלום, 你好, 😀!";
-    controller.does("text " + text);
+    controller.execute("text " + text);
     EXPECT_EQ(window->typed(text.size()), text);
 
-    controller.does("down Shift");
-    controller.does("press q");
-    controller.does("up Shift");
-    controller.does("press 7");
+    controller.execute("down Shift");
+    controller.execute("press q");
+    controller.execute("up Shift");
+    controller.execute("press 7");
     EXPECT_EQ(window->typed(text.size() + 2), text + "Q7");
 }
 

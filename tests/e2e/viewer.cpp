@@ -18,7 +18,7 @@ Viewer::Viewer(client::Session& session, std::function<void(const client::VideoF
                   watch(session, on_picture, stop);
               }).value()) {}
 
-bool Viewer::wait_for_picture(Instant deadline, std::uint64_t before) {
+bool Viewer::wait_for_frame(Instant deadline, std::uint64_t before) {
     return seen_.wait_until(deadline, [=](const Seen& seen) {
         return seen.pictures > before || seen.lost;
     }) && seen_.read([=](const Seen& seen) { return seen.pictures > before; });

@@ -6,7 +6,7 @@
 
 #include "base/guarded.h"
 #include "base/thread.h"
-#include "client/live/session.h"
+#include "client/session/session.h"
 
 namespace quillomar::e2e {
 
@@ -36,7 +36,7 @@ class Viewer {
     Seen seen() const { return seen_.get(); }
     /// Blocks until more than `before` frames have arrived. Returns false at the deadline, or if the session
     /// has ended.
-    bool wait_for_picture(Instant deadline, std::uint64_t before = 0);
+    bool wait_for_frame(Instant deadline, std::uint64_t before = 0);
 
  private:
     void watch(client::Session& session, const std::function<void(const client::VideoFrame&)>& on_picture,

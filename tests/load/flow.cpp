@@ -14,11 +14,11 @@ constexpr std::size_t kSenders = 2, kReceivers = 2;
 /// Sends the datagrams of some of the lanes.
 void send(const Flow& flow, std::size_t share, const std::stop_token& stop) {
     const Pattern& pattern = flow.pattern;
-    const Instant begun = base::monotonic_now();
+    const Instant started_at = base::monotonic_now();
     for (std::size_t i = share; !stop.stop_requested(); i += kSenders) {
         const Flow::Lane& lane = flow.lanes[i % flow.lanes.size()];
         if (pattern.per_second > 0) {
-            const Instant due = begun + i * pattern.at_once * Duration(1s) / pattern.per_second;
+            const Instant due = started_at + i * pattern.at_once * Duration(1s) / pattern.per_second;
             while (base::monotonic_now() < due) std::this_thread::yield();  // sleeping isn't precise enough
         }
         const std::vector<ByteView> burst(pattern.at_once, lane.datagram);
@@ -44,13 +44,13 @@ void count(const Flow& flow, std::size_t share, std::atomic<std::uint64_t>& coun
 Throughput sample(const std::atomic<std::uint64_t>& counted,
                   const std::function<Duration()>& processor_time) {
     base::sleep_until(base::monotonic_now() + kWarmUp, {});
-    const Instant begun = base::monotonic_now();
+    const Instant started_at = base::monotonic_now();
     const Duration time_before = processor_time();
     const std::uint64_t before = counted;
-    base::sleep_until(begun + kMeasured, {});
+    base::sleep_until(started_at + kMeasured, {});
     const auto arrived = static_cast<double>(counted - before);
     const auto seconds = [](Duration duration) { return std::chrono::duration<double>(duration).count(); };
-    return {arrived / seconds(base::monotonic_now() - begun),
+    return {arrived / seconds(base::monotonic_now() - started_at),
             arrived / seconds(processor_time() - time_before)};
 }
 

@@ -8,7 +8,7 @@
 namespace quillomar::load {
 namespace {
 
-constexpr std::size_t kSeats = 1000;
+constexpr std::size_t kHostSockets = 1000;
 constexpr std::size_t kAtOnce = 256;  // registrations in flight
 constexpr Duration kKeepaliveInterval = 15s;
 
@@ -35,19 +35,19 @@ base::Thread flood_with_forgeries(const base::SocketAddress& relay) {
                                    Bytes forged = host.registration(kRegion);
                                    forged[forged.size() - 70] ^= 1;  // a byte of the signature
                                    std::vector<std::shared_ptr<const base::UdpSocket>> sockets;
-                                   for (std::size_t i = 0; i < kSeats; ++i)
-                                       sockets.push_back(socket_at(own_address(2 * kSeats + i)));
+                                   for (std::size_t i = 0; i < kHostSockets; ++i)
+                                       sockets.push_back(socket_at(own_address(2 * kHostSockets + i)));
                                    for (std::size_t next = 0; !stop.stop_requested(); ++next) {
-                                       (void)sockets[next % kSeats]->send_to(forged, relay);
+                                       (void)sockets[next % kHostSockets]->send_to(forged, relay);
                                    }
                                })
         .value();
 }
 
 RelayHosts::RelayHosts(const base::SocketAddress& relay) : relay_(relay) {
-    for (std::size_t i = 0; i < kSeats; ++i) {
+    for (std::size_t i = 0; i < kHostSockets; ++i) {
         auto socket = socket_at(own_address(i));
-        seats_.push_back({socket, *socket->local_address()});
+        host_sockets_.push_back({socket, *socket->local_address()});
     }
     keepalives_ =
         base::Thread::start("keepalives", [this](const std::stop_token& stop) { keep_alive(stop); }).value();
@@ -56,21 +56,21 @@ RelayHosts::RelayHosts(const base::SocketAddress& relay) : relay_(relay) {
 Duration RelayHosts::grow_to(std::size_t count) {
     const std::size_t first = hosts_.size();
     for (std::size_t i = first; i < count; ++i) hosts_.emplace_back(i);
-    const Instant begun = base::monotonic_now();
+    const Instant started_at = base::monotonic_now();
     Bytes buffer(2000);
     for (std::size_t begin = first; begin < count; begin += kAtOnce) {
         const std::size_t end = std::min(begin + kAtOnce, count);
         for (std::size_t i = begin; i < end; ++i) {
-            (void)seat_of(i).socket->send_to(hosts_[i].registration(kRegion), relay_);
+            (void)socket_of(i).socket->send_to(hosts_[i].registration(kRegion), relay_);
         }
         // The relay answers each registration with the host's address.
         for (std::size_t i = begin; i < end; ++i) {
-            const auto echo = seat_of(i).socket->receive_from(buffer, base::monotonic_now() + 5s);
+            const auto echo = socket_of(i).socket->receive_from(buffer, base::monotonic_now() + 5s);
             if (!echo) base::end_process(fmt::format("host {} was not registered", i));
         }
     }
     registered_ = count;
-    return base::monotonic_now() - begun;
+    return base::monotonic_now() - started_at;
 }
 
 void RelayHosts::keep_alive(const std::stop_token& stop) {
@@ -81,8 +81,8 @@ void RelayHosts::keep_alive(const std::stop_token& stop) {
             continue;
         }
         const std::size_t host = next % count;
-        const Seat& seat = seat_of(host);
-        (void)seat.socket->send_to(hosts_[host].keepalive(kRegion, seat.address), relay_);
+        const HostSocket& host_socket = socket_of(host);
+        (void)host_socket.socket->send_to(hosts_[host].keepalive(kRegion, host_socket.address), relay_);
         base::sleep_until(base::monotonic_now() + kKeepaliveInterval / count, stop);
     }
 }
@@ -92,7 +92,7 @@ Flow RelayHosts::connect(const Pattern& pattern) const {
     for (std::size_t i = 0; i < pattern.sessions; ++i) {
         const std::size_t index = i * (hosts_.size() / pattern.sessions);
         const testing::FakeHost& host = hosts_[index];
-        const auto client = socket_at(own_address(kSeats + index % 100));
+        const auto client = socket_at(own_address(kHostSockets + index % 100));
         protocol::CandidateNonce nonce{};
         base::put_big_endian(nonce.data(), std::uint64_t{index} + 1);
 
@@ -101,22 +101,22 @@ Flow RelayHosts::connect(const Pattern& pattern) const {
         frame.payload_type = protocol::PayloadType::HsClientHello;
         frame.payload = protocol::build_client_hello_v3(nonce, {}, {}, {}).value();
         Bytes buffer(2000);
-        const auto& seat = seat_of(index);
+        const auto& host_socket = socket_of(index);
         const Instant deadline = base::monotonic_now() + 10s;
         do {  // the relay may still be busy with earlier messages
             if (base::monotonic_now() > deadline) base::end_process("a controller's first frame was lost");
             (void)client->send_to(frame.encode().value(), relay_);
-        } while (!seat.socket->receive_from(buffer, base::monotonic_now() + 1s));
+        } while (!host_socket.socket->receive_from(buffer, base::monotonic_now() + 1s));
         frame.payload_type = protocol::PayloadType::HsHostHello;
         frame.payload = to_bytes(bytes_of("ZQ-HH-v2"));
         frame.payload.insert(frame.payload.end(), nonce.begin(), nonce.end());
-        (void)seat.socket->send_to(frame.encode().value(), relay_);
+        (void)host_socket.socket->send_to(frame.encode().value(), relay_);
         frame.payload_type = protocol::PayloadType::HsHostAuth;
-        (void)seat.socket->send_to(frame.encode().value(), relay_);
+        (void)host_socket.socket->send_to(frame.encode().value(), relay_);
 
         frame.payload_type = protocol::PayloadType::VideoChunk;
         frame.payload.resize(kDatagramSize - protocol::Frame::kHeaderLen);
-        flow.lanes.push_back({seat.socket, relay_, frame.encode().value()});
+        flow.lanes.push_back({host_socket.socket, relay_, frame.encode().value()});
         flow.ends.push_back(client);
     }
     return flow;

@@ -25,15 +25,16 @@ class RelayHosts {
     Flow connect(const Pattern& pattern) const;
 
  private:
-    struct Seat {
+    struct HostSocket {
         std::shared_ptr<const base::UdpSocket> socket;
         base::SocketAddress address;
     };
-    const Seat& seat_of(std::size_t host) const { return seats_[host % seats_.size()]; }
+    const HostSocket& socket_of(std::size_t host) const { return host_sockets_[host % host_sockets_.size()]; }
     void keep_alive(const std::stop_token& stop);
 
     base::SocketAddress relay_;
-    std::vector<Seat> seats_;  // several hosts share a seat; the relay distinguishes them by their ids
+    std::vector<HostSocket>
+        host_sockets_;  // several hosts share a seat; the relay distinguishes them by their ids
     std::deque<testing::FakeHost> hosts_;
     std::atomic<std::size_t> registered_ = 0;
     base::Thread keepalives_;

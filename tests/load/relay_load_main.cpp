@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <fstream>
 
-#include "base/words.h"
+#include "base/strings.h"
 #include "program.h"
 #include "relay_hosts.h"
 #include "tcp_flow.h"
@@ -106,7 +106,7 @@ void measure_relay() {
     e2e::Program relay(
         {RELAY_PROGRAM, "serve", "127.0.0.1:0", "--region", kRegion, "--advertise-relay", "127.0.0.1:1"});
     const auto line = relay.line_with("server listening on ");
-    const auto address = base::SocketAddress::parse(e2e::word_after("listening on ", line.value_or("")));
+    const auto address = base::SocketAddress::parse(e2e::value_after("listening on ", line.value_or("")));
     if (!address) {
         fmt::print(stderr, "the relay did not start:\n{}", relay.transcript());
         return;

@@ -47,7 +47,8 @@ void skip_record(const base::TcpStream& stream, std::string_view what) {
 
 /// Requests the host for a controller. It may connect over TCP only after it has proved that it receives at
 /// its address.
-void ask_for(const testing::FakeHost& host, const base::UdpSocket& client, const base::SocketAddress& relay) {
+void request_host(const testing::FakeHost& host, const base::UdpSocket& client,
+                  const base::SocketAddress& relay) {
     protocol::RendezvousRequest request;
     request.host_id = host.id;
     Bytes buffer(2000);
@@ -67,7 +68,7 @@ TcpPair connect_pair(const testing::FakeHost& host, const base::SocketAddress& r
     Bytes buffer(2000);
     (void)at_host.send_to(host.registration(kRegion), relay);
     value_of(at_host.receive_from(buffer, base::monotonic_now() + 5s), "a registration");
-    ask_for(host, at_client, relay);
+    request_host(host, at_client, relay);
 
     TcpPair pair{value_of(base::TcpStream::connect(tcp_relay), "the host's leg"),
                  value_of(base::TcpStream::connect(tcp_relay), "the controller's leg")};

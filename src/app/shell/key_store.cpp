@@ -71,7 +71,7 @@ std::int32_t give(ByteView bytes, std::uint8_t** buffer, std::size_t* length) {
 
 KeyGuard key_guard() { return KeyGuard::SecretFile; }
 
-void tell_how_keys_are_held() {
+void log_key_protection() {
     fmt::print(stderr,
                "[Quillomar][key-store] controller keys are protected in software, with the secret in {}\n",
                secret_file().value_or("(no home folder)").string());

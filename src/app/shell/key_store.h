@@ -16,6 +16,6 @@ KeyGuard key_guard();
 
 /// Logs at startup where keys are stored: this key store uses no hardware, but encrypts them with a secret
 /// file of the user.
-void tell_how_keys_are_held();
+void log_key_protection();
 
 }  // namespace quillomar::shell

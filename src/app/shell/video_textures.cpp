@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "base/guarded.h"
-#include "base/immortal.h"
+#include "base/make_leaked.h"
 
 namespace quillomar::shell {
 namespace {
@@ -12,15 +12,15 @@ namespace {
 using platform::PixelBuffer;
 
 struct Texture {
-    std::function<void()> tell;
+    std::function<void()> notify;
     PixelBuffer newest = {};
-    bool told = false;
+    bool notified = false;
 };
 struct Textures {
     std::map<std::int64_t, Texture> by_id;
     std::int64_t last_id = 0;
 };
-auto& textures = base::immortal<base::Guarded<Textures>>();
+auto& textures = base::make_leaked<base::Guarded<Textures>>();
 
 std::int32_t present(std::int64_t id, PixelBuffer picture) {
     // Afterwards, `picture` contains the previous frame, which is freed outside the lock.
@@ -29,16 +29,16 @@ std::int32_t present(std::int64_t id, PixelBuffer picture) {
         if (found == all.by_id.end()) return kTextureUnknown;
         Texture& texture = found->second;
         std::swap(texture.newest, picture);
-        if (!std::exchange(texture.told, true)) texture.tell();
+        if (!std::exchange(texture.notified, true)) texture.notify();
         return kTexturePresented;
     });
 }
 
 }  // namespace
 
-std::int64_t create_texture(std::function<void()> tell) {
+std::int64_t create_texture(std::function<void()> notify) {
     return textures.change([&](Textures& all) {
-        all.by_id.emplace(++all.last_id, Texture{.tell = std::move(tell)});
+        all.by_id.emplace(++all.last_id, Texture{.notify = std::move(notify)});
         return all.last_id;
     });
 }
@@ -51,7 +51,7 @@ PixelBuffer take_newest(std::int64_t id) {
     return textures.change([id](Textures& all) {
         const auto found = all.by_id.find(id);
         if (found == all.by_id.end()) return PixelBuffer();
-        found->second.told = false;
+        found->second.notified = false;
         return found->second.newest;
     });
 }

@@ -9,10 +9,10 @@
 /// frames on its own thread with zq_vtex_present(), and the session's view takes them. Thread-safe.
 namespace quillomar::shell {
 
-/// Creates a texture and returns its id. Calls `tell` on any thread when the first new frame has arrived
-/// after each take_newest(). `tell` must not block, and must not call any of these functions.
-std::int64_t create_texture(std::function<void()> tell);
-/// `tell` isn't called after this function has returned.
+/// Creates a texture and returns its id. Calls `notify` on any thread when the first new frame has arrived
+/// after each take_newest(). `notify` must not block, and must not call any of these functions.
+std::int64_t create_texture(std::function<void()> notify);
+/// `notify` isn't called after this function has returned.
 void dispose_texture(std::int64_t id);
 
 /// Returns the latest frame. It has no pixels if none has arrived yet.

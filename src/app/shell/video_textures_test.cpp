@@ -10,19 +10,19 @@ platform::PixelBuffer picture(std::uint8_t grey) {
 }
 
 TEST(VideoTexturesTest, KeepTheNewestFrameAndNotifyOnce) {
-    int told = 0;
-    const auto id = create_texture([&] { ++told; });
+    int notifications = 0;
+    const auto id = create_texture([&] { ++notifications; });
     EXPECT_EQ(take_newest(id).bgra, nullptr);
 
     const auto first = picture(1), second = picture(2);
     EXPECT_EQ(zq_vtex_present(id, &first), kTexturePresented);
     EXPECT_EQ(zq_vtex_present(id, &second), kTexturePresented);
-    EXPECT_EQ(told, 1);
+    EXPECT_EQ(notifications, 1);
     EXPECT_EQ(take_newest(id).bgra, second.bgra);
     EXPECT_EQ(take_newest(id).bgra, second.bgra) << "the frame remains available for repainting";
 
     EXPECT_EQ(zq_vtex_present(id, &first), kTexturePresented);
-    EXPECT_EQ(told, 2);
+    EXPECT_EQ(notifications, 2);
 
     dispose_texture(id);
     EXPECT_EQ(zq_vtex_present(id, &first), kTextureUnknown);

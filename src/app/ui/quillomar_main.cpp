@@ -3,7 +3,7 @@
 #include "base/open_file_limit.h"
 
 int main(int count, char** arguments) {
-    quillomar::base::share_memory_between_threads();  // before any other thread starts
+    quillomar::base::use_single_malloc_arena();  // before any other thread starts
     quillomar::base::raise_open_file_limit();
     return quillomar::app::run_app(count, arguments);
 }

@@ -13,20 +13,20 @@ class BulkDownload {
     BulkDownload(Duration round_trip, Instant now) : round_trip_(round_trip), relieved_at_(now) {}
 
     /// Sends all data that the acknowledgements up to now allow.
-    void run(Bottleneck& road, Instant now) {
-        for (; !on_the_way_.empty() && on_the_way_.top().at <= now; on_the_way_.pop()) {
-            if (on_the_way_.top().arrived) {
+    void run(Bottleneck& bottleneck, Instant now) {
+        for (; !in_flight_.empty() && in_flight_.top().at <= now; in_flight_.pop()) {
+            if (in_flight_.top().arrived) {
                 ++arrived_;
                 window_ += window_ < slow_start_until_ ? 1 : 1 / window_;
-            } else if (on_the_way_.top().at - relieved_at_ > 2 * round_trip_) {
-                relieved_at_ = on_the_way_.top().at;
+            } else if (in_flight_.top().at - relieved_at_ > 2 * round_trip_) {
+                relieved_at_ = in_flight_.top().at;
                 slow_start_until_ = window_ = std::max(window_ * 0.7, 2.0);
             }
         }
-        while (static_cast<double>(on_the_way_.size()) < window_) {
-            const Duration queue = road.queue(now);
-            const auto passed = road.pass(kSegment, now);
-            on_the_way_.push({passed.value_or(now + queue) + round_trip_, passed.has_value()});
+        while (static_cast<double>(in_flight_.size()) < window_) {
+            const Duration queue = bottleneck.queue(now);
+            const auto passed = bottleneck.pass(kSegment, now);
+            in_flight_.push({passed.value_or(now + queue) + round_trip_, passed.has_value()});
         }
     }
     std::uint64_t bytes() const { return arrived_ * kSegment; }
@@ -44,7 +44,7 @@ class BulkDownload {
     double window_ = 10;
     double slow_start_until_ = 1e9;
     std::uint64_t arrived_ = 0;
-    std::priority_queue<Segment> on_the_way_;
+    std::priority_queue<Segment> in_flight_;
 };
 
 }  // namespace quillomar::testing

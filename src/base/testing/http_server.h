@@ -11,10 +11,10 @@
 #include <map>
 
 #include "base/broken_pipe.h"
+#include "base/strings.h"
 #include "base/testing/certificates.h"
 #include "base/testing/loopback.h"
 #include "base/thread.h"
-#include "base/words.h"
 
 namespace quillomar::testing {
 
@@ -187,7 +187,7 @@ inline void HttpServer::accept(const std::stop_token& stop) {
         ++connections_;
         std::erase_if(serving_, [](const base::Thread& thread) { return thread.finished(); });
         auto serving = [this, socket = std::move(socket)](const std::stop_token& over) mutable {
-            const base::BrokenPipeIsNoSignal quiet;
+            const base::ScopedSigpipeBlock quiet;
             const std::stop_callback cut(over, [fd = socket.get()] { ::shutdown(fd, SHUT_RDWR); });
             Wire wire(std::move(socket), tls_.get());
             serve(wire);

@@ -3,9 +3,9 @@
 #include <fmt/format.h>
 
 #include "base/build_info.h"
+#include "base/strings.h"
 #include "base/utf8.h"
-#include "base/words.h"
-#include "platform/identity.h"
+#include "platform/platform_name.h"
 
 namespace quillomar::client {
 namespace {

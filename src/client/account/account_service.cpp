@@ -1,13 +1,13 @@
 #include "client/account/account_service.h"
 
-#include "base/immortal.h"
-#include "base/words.h"
+#include "base/make_leaked.h"
+#include "base/strings.h"
 #include "platform/deployment.h"
 
 namespace quillomar::client {
 
 base::HttpClient& account_http_client() {
-    static auto& client = base::immortal<base::HttpClient>();
+    static auto& client = base::make_leaked<base::HttpClient>();
     return client;
 }
 

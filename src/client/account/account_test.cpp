@@ -20,7 +20,7 @@ AccountSession session_at(const HttpServer& server) {
     return {server.url(), "access" + number, "refresh" + number, {}};
 }
 
-std::string told(const AccountResult<DeviceListResponse>& result) {
+std::string outcome_text(const AccountResult<DeviceListResponse>& result) {
     return result ? "devices" : result.error().message();
 }
 
@@ -32,28 +32,28 @@ TEST(Account, RenewsOnlyExpiredTokens) {
         return {.status = 401, .body = refusal};
     });
     refusal = R"({"error":"session_invalidated"})";
-    EXPECT_EQ(told(Account(session_at(server)).list_devices()), "session invalidated");
+    EXPECT_EQ(outcome_text(Account(session_at(server)).list_devices()), "session invalidated");
     EXPECT_EQ(server.requests().size(), 1u);
 
     refusal = "";
     Account account(session_at(server));
     const auto refresh_token = account.session().refresh_token;
-    EXPECT_EQ(told(account.list_devices()), "devices");
+    EXPECT_EQ(outcome_text(account.list_devices()), "devices");
     EXPECT_EQ(server.requests().size(), 4u);
     EXPECT_EQ(account.session().access_token, "new");
     EXPECT_EQ(account.session().refresh_token, refresh_token);
 
     refresh = R"({"access_token":"refused"})";
-    EXPECT_EQ(told(Account(session_at(server)).list_devices()), "token expired");
+    EXPECT_EQ(outcome_text(Account(session_at(server)).list_devices()), "token expired");
     EXPECT_EQ(server.requests().size(), 7u);
     refresh = "{}";
-    EXPECT_EQ(told(Account(session_at(server)).list_devices()),
+    EXPECT_EQ(outcome_text(Account(session_at(server)).list_devices()),
               "decode error: missing field `access_token` at line 1 column 2");
     EXPECT_EQ(server.requests().size(), 9u);
 
-    Account nobody({server.url()});
-    EXPECT_EQ(told(nobody.list_devices()), "token expired");
-    EXPECT_EQ(nobody.refresh().error().kind, Kind::TokenExpired);
+    Account signed_out({server.url()});
+    EXPECT_EQ(outcome_text(signed_out.list_devices()), "token expired");
+    EXPECT_EQ(signed_out.refresh().error().kind, Kind::TokenExpired);
     EXPECT_EQ(server.requests().size(), 9u);
 }
 

@@ -38,7 +38,7 @@ std::unexpected<AccountError> inaccessible(std::string_view what, const path& fo
 
 }  // namespace
 
-AccountResult<path> companion_of(const path& login_path, std::string_view suffix) {
+AccountResult<path> companion_path(const path& login_path, std::string_view suffix) {
     const std::string name = login_path.filename().string();
     if (name.empty() || name == "." || name == ".." || !base::is_utf8(name))
         return account_error(Kind::JsonError, std::string(kNoName));
@@ -51,7 +51,7 @@ bool verified_absent(const path& file) {
 }
 
 SessionLock lock_login_file(const path& login_path) {
-    if (companion_of(login_path, ".lock")) return FileLock::acquire_to_change(login_path);
+    if (companion_path(login_path, ".lock")) return FileLock::acquire_to_change(login_path);
     const auto no_name = base::IoError::fixed(base::IoErrorKind::InvalidInput, kNoName);
     return fail(FileLock::Error(FileLock::OpenFailed{no_name}));
 }
@@ -72,7 +72,7 @@ AccountResult<FileLock> acquire_instance_lock(const path& folder, Duration wait)
 }
 
 Outcome<AccountError> write_logged_out_tombstone(const path& login_path) {
-    TRY(const path tombstone, companion_of(login_path, kTombstoneSuffix));
+    TRY(const path tombstone, companion_path(login_path, kTombstoneSuffix));
     const std::string seconds = std::to_string(base::unix_time_ms() / 1000);
     auto stored = base::store_file(tombstone, bytes_of(seconds));
     if (!stored) return account_error(Kind::NetworkError, stored.error().message());
@@ -80,7 +80,7 @@ Outcome<AccountError> write_logged_out_tombstone(const path& login_path) {
 }
 
 void write_totp_rebind_marker(const path& login_path) {
-    const auto marker = companion_of(login_path, ".totp-rebind-required");
+    const auto marker = companion_path(login_path, ".totp-rebind-required");
     if (!marker) return;
     auto file = base::open_file(*marker, O_WRONLY | O_CREAT, 0666);
     auto flushed = file ? base::flush_to_disk(*file) : fail(file.error());
@@ -91,7 +91,7 @@ void write_totp_rebind_marker(const path& login_path) {
 }
 
 std::vector<std::string> sweep_stale_temp_files(const path& login_path) {
-    const auto key_path = companion_of(login_path, kKeySuffix);
+    const auto key_path = companion_path(login_path, kKeySuffix);
     if (!key_path) return {};
     std::vector<std::string> left = base::remove_stale_temporaries(login_path, 0s);
     for (std::string& text : base::remove_stale_temporaries(*key_path, 0s)) {

@@ -11,8 +11,8 @@ namespace quillomar::client {
 
 /// Returns the path of a companion file: "account-session.json" and ".key" result in
 /// "account-session.json.key".
-AccountResult<std::filesystem::path> companion_of(const std::filesystem::path& login_path,
-                                                  std::string_view suffix);
+AccountResult<std::filesystem::path> companion_path(const std::filesystem::path& login_path,
+                                                    std::string_view suffix);
 inline constexpr std::string_view kKeySuffix = ".key";
 /// Marks that the user has signed out. Otherwise a login that an older client writes again would sign them
 /// in.

@@ -9,7 +9,7 @@
 #include "base/environment.h"
 #include "base/secret_file.h"
 #include "base/stored_file.h"
-#include "base/words.h"
+#include "base/strings.h"
 #include "client/account/login_companions.h"
 #include "crypto/aes_gcm.h"
 
@@ -21,7 +21,7 @@ using crypto::Secret32;
 using std::filesystem::path;
 
 constexpr std::uint32_t kWrittenVersion = 2;
-constexpr std::size_t kLongestFile = 1 << 20;
+constexpr std::size_t kMaxFileSize = 1 << 20;
 constexpr int kKeyAttempts = 50;
 constexpr Duration kKeyPause = 2ms;
 
@@ -54,7 +54,7 @@ std::optional<Secret32> key_from_environment() {
 
 /// Returns NetworkError if the file can't be read, and JsonError if it doesn't contain a valid key.
 AccountResult<Secret32> read_key(const path& key_path) {
-    auto text = base::read_text_file(key_path, kLongestFile);
+    auto text = base::read_text_file(key_path, kMaxFileSize);
     if (!text) return account_error(Kind::NetworkError, text.error().message());
     auto bytes = base::from_base64(base::trim(*text));
     if (!bytes) return account_error(Kind::JsonError, bytes.error());
@@ -122,18 +122,19 @@ AccountResult<std::string> sealed(const AccountSession& session, const Secret32&
 }
 
 /// Marks that logins of version 1 are no longer valid.
-Outcome<AccountError> publish_boundary(const path& boundary) {
+Outcome<AccountError> write_v2_only_marker(const path& v2_only_marker) {
     std::string why;
-    if (verified_absent(boundary)) {
-        if (auto stored = base::store_file(boundary, bytes_of("2")); !stored) why = stored.error().message();
+    if (verified_absent(v2_only_marker)) {
+        if (auto stored = base::store_file(v2_only_marker, bytes_of("2")); !stored)
+            why = stored.error().message();
     }
-    if (why.empty() && !verified_absent(boundary)) return {};
+    if (why.empty() && !verified_absent(v2_only_marker)) return {};
     return account_error(Kind::SessionStoreInaccessible,
-                         fmt::format("migration boundary {} not written ({})", boundary.string(), why));
+                         fmt::format("migration boundary {} not written ({})", v2_only_marker.string(), why));
 }
 
 std::optional<std::uint32_t> stored_version(const path& login_path) {
-    const auto text = base::read_text_file(login_path, kLongestFile);
+    const auto text = base::read_text_file(login_path, kMaxFileSize);
     const auto version = text ? base::read_json<EnvelopeVersion>(*text) : fail(std::string());
     return version ? std::optional(version->version) : std::nullopt;
 }
@@ -145,7 +146,7 @@ std::expected<std::optional<StoredSession>, UnreadableSession> read_stored_sessi
     const auto damaged = [](std::string text) { return fail(UnreadableSession{std::move(text), true}); };
     const auto unread = [](std::string text) { return fail(UnreadableSession{std::move(text), false}); };
 
-    const auto text = base::read_text_file(login_path, kLongestFile);
+    const auto text = base::read_text_file(login_path, kMaxFileSize);
     if (!text && text.error().kind() == base::IoErrorKind::NotFound) return std::nullopt;
     if (!text && text.error().kind() == base::IoErrorKind::InvalidData)
         return damaged("envelope: " + text.error().message());
@@ -168,7 +169,7 @@ std::expected<std::optional<StoredSession>, UnreadableSession> read_stored_sessi
     const auto ciphertext = base::from_base64(envelope->ciphertext);
     if (!ciphertext) return damaged("ciphertext: " + ciphertext.error());
 
-    const auto key_path = companion_of(login_path, kKeySuffix);
+    const auto key_path = companion_path(login_path, kKeySuffix);
     const auto key = key_path ? existing_session_key(*key_path) : fail(key_path.error());
     if (!key) {
         const bool was_read = key.error().kind != Kind::NetworkError;
@@ -190,18 +191,18 @@ std::expected<std::optional<StoredSession>, UnreadableSession> read_stored_sessi
 }
 
 Outcome<AccountError> write_login_file(const path& login_path, const AccountSession& session) {
-    TRY(const path key_path, companion_of(login_path, kKeySuffix));
-    TRY(const path boundary, companion_of(login_path, kV2OnlySuffix));
-    TRY(const path tombstone, companion_of(login_path, kTombstoneSuffix));
+    TRY(const path key_path, companion_path(login_path, kKeySuffix));
+    TRY(const path v2_only_marker, companion_path(login_path, kV2OnlySuffix));
+    TRY(const path tombstone, companion_path(login_path, kTombstoneSuffix));
     TRY(const Secret32 key, session_key_for_save(login_path, key_path));
     TRY(const std::string content, sealed(session, key));
-    if (content.size() > kLongestFile)  // otherwise it couldn't be read again
+    if (content.size() > kMaxFileSize)  // otherwise it couldn't be read again
         return account_error(Kind::NetworkError, base::IoError::os(EFBIG).message());
 
     // When a login of version 1 is replaced, the marker is written after the new login. Otherwise a crash in
     // between would lose the old login.
     const bool is_migration = stored_version(login_path) == 1;
-    if (!is_migration) TRY_DO(publish_boundary(boundary));
+    if (!is_migration) TRY_DO(write_v2_only_marker(v2_only_marker));
     // The logout marker must be removed before the new login is written, otherwise a crash in between would
     // invalidate the new login. The old login is removed first, because the marker has kept it invalid.
     if (session.has_token() && !verified_absent(tombstone)) {
@@ -210,7 +211,7 @@ Outcome<AccountError> write_login_file(const path& login_path, const AccountSess
     }
     if (auto stored = base::store_file(login_path, bytes_of(content)); !stored)
         return account_error(Kind::NetworkError, stored.error().message());
-    if (is_migration) TRY_DO(publish_boundary(boundary));
+    if (is_migration) TRY_DO(write_v2_only_marker(v2_only_marker));
 
     if (::unlink(tombstone.c_str()) != 0 && errno != ENOENT) {
         fmt::print(stderr, "[Quillomar][account] logged-out tombstone not removed ({})\n",

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "base/immortal.h"
+#include "base/make_leaked.h"
 #include "client/account/saved_login.h"
 #include "crypto/suite.h"
 
@@ -10,7 +10,7 @@ namespace quillomar::client {
 namespace {
 
 // enough for a request and for waiting for the lock of the saved login
-constexpr Duration kLongestRenewal = 60s;
+constexpr Duration kRenewalTimeout = 60s;
 
 crypto::Hash digest_of(const std::string& token) {
     return crypto::default_suite().transcript_hash(bytes_of(token));
@@ -19,25 +19,25 @@ crypto::Hash digest_of(const std::string& token) {
 }  // namespace
 
 base::Guarded<LoginTokens::SignIns>& LoginTokens::sign_ins() {
-    static auto& known = base::immortal<base::Guarded<SignIns>>();
+    static auto& known = base::make_leaked<base::Guarded<SignIns>>();
     return known;
 }
 
 std::shared_ptr<LoginTokens> LoginTokens::of(const TokenPair& tokens) {
     return sign_ins().change([&](SignIns& known) {
         std::shared_ptr<LoginTokens> sign_in;
-        bool is_news = false;  // an unknown token: another process has renewed them
+        bool is_new = false;  // an unknown token: another process has renewed them
         for (const auto& token : {tokens.refresh, tokens.access}) {
             if (!token) continue;
             const auto found = known.find(digest_of(*token));
             if (found == known.end()) {
-                is_news = true;
+                is_new = true;
             } else if (!sign_in) {
                 sign_in = found->second;
             }
         }
         if (!sign_in) sign_in = std::make_shared<LoginTokens>();
-        if (is_news) {
+        if (is_new) {
             sign_in->state_.change([&](State& state) { state.newest = tokens; });
             sign_in->add_to(known, tokens);
         }
@@ -63,7 +63,7 @@ bool LoginTokens::has_had(const std::optional<std::string>& token) const {
 }
 
 AccountResult<TokenPair> LoginTokens::renewed(const std::optional<std::string>& used_access, const Ask& ask) {
-    const bool our_turn = state_.wait_until(base::monotonic_now() + kLongestRenewal, [](State& state) {
+    const bool our_turn = state_.wait_until(base::monotonic_now() + kRenewalTimeout, [](State& state) {
         return !std::exchange(state.being_renewed, true);
     });
     if (!our_turn) return account_error(AccountError::Kind::NetworkError, "another renewal takes too long");

@@ -4,7 +4,7 @@
 
 #include "base/base64.h"
 #include "base/hex.h"
-#include "base/words.h"
+#include "base/strings.h"
 #include "client/keys/account_key_files.h"
 
 namespace quillomar::client {

@@ -35,9 +35,9 @@ bool removed(const path& file) {
 }
 
 /// Restores a saved login. Holds its lock in the meantime, if it could be acquired.
-class Restoring {
+class LoginRestorer {
  public:
-    explicit Restoring(const path& login_path) : path_(login_path), lock_(lock_login_file(login_path)) {}
+    explicit LoginRestorer(const path& login_path) : path_(login_path), lock_(lock_login_file(login_path)) {}
 
     RestoredLogin restore() {
         if (lock_) sweep_stale_temp_files(path_);
@@ -72,8 +72,9 @@ class Restoring {
 
     AccountResult<AccountSession> adopt(StoredSession& stored) {
         const bool is_signed_out = !stored.session.has_token() && stored.version == 2;
-        const bool is_stale = (!is_signed_out && !certainly_absent(companion_of(path_, kTombstoneSuffix))) ||
-                              (stored.version == 1 && !certainly_absent(companion_of(path_, kV2OnlySuffix)));
+        const bool is_stale =
+            (!is_signed_out && !certainly_absent(companion_path(path_, kTombstoneSuffix))) ||
+            (stored.version == 1 && !certainly_absent(companion_path(path_, kV2OnlySuffix)));
         if ((is_stale || stored.has_legacy_seed) && store_is_busy()) return lock_unavailable(lock_);
         if (stored.has_legacy_seed) write_totp_rebind_marker(path_);
         if (is_stale) {
@@ -107,7 +108,7 @@ class Restoring {
 
     std::unexpected<AccountError> destroy(Kind done, Kind failed) {
         if (!removed(path_)) return account_error(failed, path_.string());
-        if (const auto key_path = companion_of(path_, kKeySuffix)) ::unlink(key_path->c_str());
+        if (const auto key_path = companion_path(path_, kKeySuffix)) ::unlink(key_path->c_str());
         return account_error(done);
     }
 
@@ -116,7 +117,7 @@ class Restoring {
 };
 
 /// Overwrites a login that can't be removed with one that has no tokens.
-bool neutralise(const path& login_path) {
+bool overwrite_without_tokens(const path& login_path) {
     if (!write_login_file(login_path, AccountSession{.base_url = normalize_base_url("")})) return false;
     const auto stored = read_stored_session_versioned(login_path);
     return stored && *stored && !(*stored)->session.has_token();
@@ -146,7 +147,7 @@ Outcome<AccountError> save_session(const AccountSession& session, const path& lo
 }
 
 RestoredLogin load_session_reporting(const path& login_path) {
-    RestoredLogin restored = Restoring(login_path).restore();
+    RestoredLogin restored = LoginRestorer(login_path).restore();
     if (restored.session) restored.session->base_url = normalize_base_url(restored.session->base_url);
     if (restored.session && restored.session->has_token()) {
         AccountSession& session = *restored.session;
@@ -172,12 +173,12 @@ AccountResult<std::vector<std::string>> discard_session_file_reporting(const pat
                         "login",
                         written.error().message()));
     }
-    TRY(const path key_path, companion_of(login_path, kKeySuffix));
+    TRY(const path key_path, companion_path(login_path, kKeySuffix));
     if (removed(login_path)) {
         ::unlink(key_path.c_str());
         if (!verified_absent(key_path)) residues.push_back("key file not removed: " + key_path.string());
     } else {
-        const bool is_neutral = neutralise(login_path);
+        const bool is_neutral = overwrite_without_tokens(login_path);
         if (auto written = write_logged_out_tombstone(login_path); !written) {
             residues.push_back(
                 fmt::format("logged-out marker not rewritten ({})", written.error().message()));
@@ -193,7 +194,7 @@ Outcome<AccountError> update_saved_tokens(const path& login_path, const LoginTok
     if (!lock) return lock_unavailable(lock);
     auto stored = read_stored_session_versioned(login_path);
     if (!stored) return account_error(Kind::SessionStoreInaccessible, stored.error().text);
-    if (!*stored || !certainly_absent(companion_of(login_path, kTombstoneSuffix))) return {};
+    if (!*stored || !certainly_absent(companion_path(login_path, kTombstoneSuffix))) return {};
     AccountSession& session = (*stored)->session;
     if (!sign_in.has_had(session.refresh_token)) return {};
     set_tokens(session, sign_in.newest());

@@ -4,16 +4,16 @@
 
 #include <algorithm>
 
-#include "base/words.h"
+#include "base/strings.h"
 #include "platform/deployment.h"
 
 namespace quillomar::client {
 namespace {
 
-constexpr std::size_t kLongestVersion = 64;
-constexpr std::size_t kMostComponents = 6;
-constexpr std::uint64_t kHighestComponent = 100'000;
-constexpr std::size_t kLongestLink = 2048;
+constexpr std::size_t kMaxVersionLength = 64;
+constexpr std::size_t kMaxComponents = 6;
+constexpr std::uint64_t kMaxComponentValue = 100'000;
+constexpr std::size_t kMaxLinkLength = 2048;
 
 struct ReleaseArtefact {
     std::string_view platform_key;
@@ -56,7 +56,7 @@ struct ReleaseLink {
 /// Parses an official download link. Returns std::nullopt for any other link.
 std::optional<ReleaseLink> read_release_link(std::string_view link) {
     const std::string prefix = fmt::format("{}/downloads/Quillomar-v", platform::kAccountOrigin);
-    if (link.size() > kLongestLink || !link.starts_with(prefix)) return std::nullopt;
+    if (link.size() > kMaxLinkLength || !link.starts_with(prefix)) return std::nullopt;
     link.remove_prefix(prefix.size());
     const std::size_t dash = std::min(link.find('-'), link.size());
     const std::string_view version = link.substr(0, dash);
@@ -77,11 +77,11 @@ std::optional<std::vector<std::uint32_t>> parse_dotted_version(std::string_view 
     text = base::trim(text);
     text = base::trim(text.substr(0, text.find('+')));
     const auto components = components_of(text);
-    if (text.size() > kLongestVersion || components.size() > kMostComponents) return std::nullopt;
+    if (text.size() > kMaxVersionLength || components.size() > kMaxComponents) return std::nullopt;
     std::vector<std::uint32_t> version;
     for (const std::string_view component : components) {
         const auto number = is_digits(component) ? base::parse_u64(component) : std::nullopt;
-        if (!number || *number > kHighestComponent) return std::nullopt;
+        if (!number || *number > kMaxComponentValue) return std::nullopt;
         version.push_back(static_cast<std::uint32_t>(*number));
     }
     return version;
@@ -90,8 +90,8 @@ std::optional<std::vector<std::uint32_t>> parse_dotted_version(std::string_view 
 bool version_is_older(std::string_view version, std::string_view other) {
     auto one = parse_dotted_version(version), two = parse_dotted_version(other);
     if (!one || !two) return false;
-    one->resize(kMostComponents);
-    two->resize(kMostComponents);
+    one->resize(kMaxComponents);
+    two->resize(kMaxComponents);
     return *one < *two;
 }
 

@@ -2,12 +2,12 @@
 
 #include <fmt/format.h>
 
-#include "base/immortal.h"
+#include "base/make_leaked.h"
 
 namespace quillomar::client {
 
-AudioLifecycle& AudioLifecycle::of_process() {
-    static auto& lifecycle = base::immortal<AudioLifecycle>();
+AudioLifecycle& AudioLifecycle::instance() {
+    static auto& lifecycle = base::make_leaked<AudioLifecycle>();
     return lifecycle;
 }
 

@@ -16,7 +16,7 @@ class OutputTicket;
 class AudioLifecycle {
  public:
     /// Returns the instance that all sessions of this process share.
-    static AudioLifecycle& of_process();
+    static AudioLifecycle& instance();
 
     /// Records that the app has moved to the foreground or background. `transition` is a number that each
     /// reporter counts from 1; reports that arrive out of order are ignored. Returns a note for diagnostics.

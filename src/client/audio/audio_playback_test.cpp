@@ -46,8 +46,8 @@ TEST(AudioPlayback, HasLowLatency) {
     });
     const auto wait_until_loud = [&](bool loud) {
         while (true) {
-            const auto heard = capture->read(base::monotonic_now() + 5s).value();
-            const auto& samples = std::get<std::vector<float>>(heard);
+            const auto received = capture->read(base::monotonic_now() + 5s).value();
+            const auto& samples = std::get<std::vector<float>>(received);
             if (!samples.empty() && (std::ranges::max(samples) > 0.2F) == loud) return;
         }
     };

@@ -9,7 +9,7 @@
 #include "base/channel.h"
 #include "client/audio/audio_diagnostics.h"
 #include "client/audio/audio_lifecycle.h"
-#include "client/audio/playout.h"
+#include "client/audio/sample_buffer.h"
 #include "codec/opus_codec.h"
 #include "platform/sound_output.h"
 #include "protocol/audio/audio_packets.h"
@@ -17,7 +17,7 @@
 namespace quillomar::client {
 
 /// Limits a message to one line per five seconds, and counts the lines that were left out.
-class SparseLog {
+class LogRateLimiter {
  public:
     /// Returns the number of lines left out since the last one, or std::nullopt if this line must be left
     /// out, too.
@@ -38,11 +38,12 @@ class AudioPlayer {
         const std::atomic<bool>& muted;
         AudioDiagnostics& diagnostics;
     };
-    AudioPlayer(const Setup& setup, codec::OpusDecoder decoder) : at_(setup), decoder_(std::move(decoder)) {}
+    AudioPlayer(const Setup& setup, codec::OpusDecoder decoder)
+        : setup_(setup), decoder_(std::move(decoder)) {}
     ~AudioPlayer();
 
     /// Opens, closes or reopens the output if necessary. Must be called at least ten times per second.
-    void tend_output(Instant now);
+    void maintain_output(Instant now);
     /// Decodes a packet and queues it for playback. Conceals packets that were lost just before it.
     void play(const protocol::AudioOpusPacket& packet, Instant now);
 
@@ -50,7 +51,7 @@ class AudioPlayer {
     /// An open output and its buffer. Destroyed in reverse order.
     struct Open {
         OutputTicket ticket;
-        std::unique_ptr<Playout> playout;
+        std::unique_ptr<SampleBuffer> sample_buffer;
         std::unique_ptr<platform::PlayingSound> sound;
     };
 
@@ -61,7 +62,7 @@ class AudioPlayer {
     void put(std::vector<float> samples, Instant now);
     void clamp(std::vector<float>& samples, Instant now);
 
-    const Setup at_;
+    const Setup setup_;
     codec::OpusDecoder decoder_;
     std::optional<std::uint64_t> next_sequence_;
     std::optional<Open> open_;
@@ -74,8 +75,8 @@ class AudioPlayer {
     std::uint64_t callbacks_seen_ = 0;
     Instant callback_at_{};
 
-    SparseLog decode_log_;
-    SparseLog clamp_log_;
+    LogRateLimiter decode_log_;
+    LogRateLimiter clamp_log_;
 };
 
 /// Plays the packets of a session until the channel is closed and empty.

@@ -30,7 +30,7 @@ struct Player : ::testing::Test {
         const Instant start = now;
         for (; now < start + time; now += 100ms) {
             const std::uint64_t before = count(AudioCount::OpenAttempts);
-            player->tend_output(now);
+            player->maintain_output(now);
             if (count(AudioCount::OpenAttempts) != before) {
                 attempts.push_back(static_cast<int>((now - start) / 1s));
             }
@@ -53,7 +53,7 @@ TEST_F(Player, RetriesWhenThereIsNoOutput) {
 TEST_F(Player, ReplacesAnOutputThatStops) {
     for (int i = 0; i < 50; ++i) {
         pass(100ms);
-        output.hear(1);
+        output.receive(1);
     }
     EXPECT_EQ(count(AudioCount::OpenAttempts), 1u);
     output.fail("gone");
@@ -99,8 +99,8 @@ TEST_F(Player, PlaysWhatItCanDecode) {
     EXPECT_EQ(count(AudioCount::DecodeErrors), 31u);
 
     for (int i = 0; i < 10; ++i) play(encoder.encode(tone).value(), now);
-    const std::vector<float> heard = output.hear(5 * codec::kAudioFrameSamples);
-    EXPECT_GT(std::ranges::max(heard), 0.5F);
+    const std::vector<float> received = output.receive(5 * codec::kAudioFrameSamples);
+    EXPECT_GT(std::ranges::max(received), 0.5F);
     EXPECT_EQ(count(AudioCount::PacketsDecoded), 10u);
 }
 
@@ -114,17 +114,17 @@ TEST_F(Player, ConcealsLostPackets) {
     pass(100ms);
     play(7);
     play(8);
-    output.hear(codec::kAudioFrameSamples);
+    output.receive(codec::kAudioFrameSamples);
     play(11);
-    output.hear(4 * codec::kAudioFrameSamples);
+    output.receive(4 * codec::kAudioFrameSamples);
     EXPECT_EQ(played(), 5U);
     EXPECT_EQ(count(AudioCount::Underruns), 0U);
 
     play(10);  // too late
     play(100);
-    output.hear(codec::kAudioFrameSamples);
+    output.receive(codec::kAudioFrameSamples);
     EXPECT_EQ(played(), 6U);
-    output.hear(codec::kAudioFrameSamples);
+    output.receive(codec::kAudioFrameSamples);
     EXPECT_EQ(played(), 6U) << "long gaps aren't concealed";
 }
 

@@ -3,16 +3,16 @@
 #include <fmt/format.h>
 
 #include "base/build_info.h"
-#include "base/words.h"
+#include "base/strings.h"
 #include "client/account/registration.h"
 #include "client/account/update_manifest.h"
+#include "client/bridge/account_conversion.h"
 #include "client/bridge/account_sessions.h"
 #include "client/bridge/call_errors.h"
 #include "client/bridge/client_identities.h"
-#include "client/bridge/told_records.h"
 #include "client/connect/host_version_floor.h"
 #include "client/trust/controller_custody.h"
-#include "platform/identity.h"
+#include "platform/platform_name.h"
 
 namespace quillomar::client::bridge {
 namespace {
@@ -38,24 +38,24 @@ std::expected<AccountHost, AccountErrorInfo> register_host(const AccountSession&
     Account account(into_core(session));
     const auto registered = register_account_host_with_totp(account, host, device_label, online, totp_code);
     if (!registered) return fail(from_core(registered.error()));
-    return told<AccountHost>(*registered);
+    return from_core<AccountHost>(*registered);
 }
 
 std::optional<UpdateInfo> fetch_update_info(const std::string& base_url) {
-    constexpr std::size_t kLongestManifest = 65536;
+    constexpr std::size_t kMaxManifestSize = 65536;
     const base::HttpRequest request{.url = base_url + update_manifest_path(platform::kPlatformKey),
                                     .timeout = 8s,
-                                    .reply_limit = kLongestManifest};
+                                    .reply_limit = kMaxManifestSize};
     const auto reply = account_http_client().send(request);
     if (!reply && reply.error().kind == base::HttpError::Kind::ReplyTooLong) {
         fmt::print(stderr, "[Quillomar][update] manifest response exceeds {} byte cap — ignoring\n",
-                   kLongestManifest);
+                   kMaxManifestSize);
     }
     if (!reply || !reply->ok()) return std::nullopt;
-    const bool told_host_floor = observe_host_floor_from_manifest_body(reply->body);
+    const bool reported_floor = observe_host_floor_from_manifest_body(reply->body);
     auto info = base::read_json<UpdateInfo>(reply->body);
     if (info) return *std::move(info);
-    if (!told_host_floor) {
+    if (!reported_floor) {
         fmt::print(stderr,
                    "[Quillomar][update] manifest body did not parse ({}); no update information taken from "
                    "it\n",
@@ -86,7 +86,7 @@ AccountResult<TotpLoginChallenge> account_start_totp_login(const std::string& ba
                                                            const std::string& email,
                                                            const std::string& password, bool remember_me) {
     TRY(auto challenge, Account::start_totp_login(base_url, email, password, remember_me));
-    return told<TotpLoginChallenge>(challenge);
+    return from_core<TotpLoginChallenge>(challenge);
 }
 
 AccountResult<AccountSession> account_totp_verify(const std::string& base_url,
@@ -97,7 +97,7 @@ AccountResult<AccountSession> account_totp_verify(const std::string& base_url,
 
 AccountResult<MfaSetup> account_totp_enroll(const std::string& base_url, const std::string& access_token) {
     TRY(auto setup, Account::enroll_totp(base_url, access_token));
-    return told<MfaSetup>(setup);
+    return from_core<MfaSetup>(setup);
 }
 
 AccountResult<AccountSession> account_totp_activate(const std::string& base_url,
@@ -119,7 +119,7 @@ Outcome<AccountError> account_change_password(const AccountSession& session,
 }
 
 Outcome<AccountError> account_logout(const AccountSession& session) {
-    SigningSessions::of_process().forget_unlocked_keys();
+    SigningSessions::instance().forget_unlocked_keys();
     return Account(into_core(session)).logout();
 }
 
@@ -143,7 +143,7 @@ AccountResult<std::vector<DeviceListItem>> account_list_devices(const AccountSes
     TRY(const DeviceListResponse listed, Account(into_core(session)).list_devices());
     std::vector<DeviceListItem> devices;
     devices.reserve(listed.items.size());
-    for (const auto& device : listed.items) devices.push_back(told<DeviceListItem>(device));
+    for (const auto& device : listed.items) devices.push_back(from_core<DeviceListItem>(device));
     return devices;
 }
 
@@ -160,7 +160,7 @@ AccountResult<DeviceRecord> account_register_device(const AccountSession& sessio
                                                     const std::string& client_version) {
     Account account(into_core(session));
     TRY(const auto device, register_device(account, {hostname, os, os_version, client_version}));
-    return told<DeviceRecord>(device);
+    return from_core<DeviceRecord>(device);
 }
 
 std::expected<AccountHost, AccountErrorInfo> account_register_host(
@@ -186,7 +186,7 @@ std::expected<AccountController, AccountErrorInfo> account_register_controller(
     Account account(into_core(session));
     const auto registered = register_account_controller(account, controller, device_label);
     if (!registered) return fail(from_core(registered.error()));
-    return told<AccountController>(*registered);
+    return from_core<AccountController>(*registered);
 }
 
 }  // namespace quillomar::client::bridge

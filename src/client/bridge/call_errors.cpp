@@ -7,7 +7,7 @@
 namespace quillomar::client::bridge {
 namespace {
 
-AccountErrorKind told(AccountError::Kind kind) {
+AccountErrorKind from_core(AccountError::Kind kind) {
     using enum AccountError::Kind;
     switch (kind) {
         case InvalidCredentials: return AccountErrorKind::InvalidCredentials;
@@ -48,7 +48,7 @@ AccountErrorKind told(AccountError::Kind kind) {
 }  // namespace
 
 AccountErrorInfo from_core(const AccountError& error) {
-    return {told(error.kind), error.code(), error.message()};
+    return {from_core(error.kind), error.code(), error.message()};
 }
 
 namespace {

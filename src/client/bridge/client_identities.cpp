@@ -9,7 +9,7 @@ namespace {
 
 using transport::DeviceIdentity;
 
-std::expected<ClientIdentity, ConnectErrorInfo> told(
+std::expected<ClientIdentity, ConnectErrorInfo> from_core(
     const std::expected<DeviceIdentity, transport::IdentityError>& identity, const std::string& path) {
     if (!identity) {
         return fail(ConnectErrorInfo{ConnectErrorKind::Identity, "identity_load_failed",
@@ -33,11 +33,11 @@ Outcome<ConnectErrorInfo> copy_key(ByteView from, std::span<std::uint8_t> to, st
 }  // namespace
 
 std::expected<ClientIdentity, ConnectErrorInfo> client_identity_load(const std::string& path) {
-    return told(DeviceIdentity::load(path), path);
+    return from_core(DeviceIdentity::load(path), path);
 }
 
 std::expected<ClientIdentity, ConnectErrorInfo> client_identity_load_or_create(const std::string& path) {
-    return told(DeviceIdentity::load_or_generate(path), path);
+    return from_core(DeviceIdentity::load_or_generate(path), path);
 }
 
 std::expected<DeviceIdentity, ConnectErrorInfo> build_core_identity(const ClientIdentity& identity) {

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "base/words.h"
+#include "base/strings.h"
 #include "client/bridge/call_errors.h"
 #include "client/bridge/client_identities.h"
 #include "client/bridge/open_sessions.h"
@@ -24,31 +24,31 @@ ConnectErrorInfo key_error(const TrustBridgeErrorInfo& error) {
 
 /// Returns `preferred`, rounded down to an even number, or `otherwise` if it is missing or too small.
 std::uint32_t display_length(std::optional<std::int32_t> preferred, std::uint32_t otherwise) {
-    constexpr std::int32_t kShortest = 16;
-    return preferred >= kShortest ? static_cast<std::uint32_t>(*preferred) & ~1u : otherwise;
+    constexpr std::int32_t kMinSide = 16;
+    return preferred >= kMinSide ? static_cast<std::uint32_t>(*preferred) & ~1u : otherwise;
 }
 
 /// Returns the longer side of a video frame with the proportions of `shape` that fits into `display`.
 std::uint16_t long_edge_within(codec::Size display, codec::Size shape) {
-    constexpr std::uint32_t kShortest = 360, kLongest = 7680;  // range that hosts accept
+    constexpr std::uint32_t kMinSide = 360, kMaxSide = 7680;  // range that hosts accept
     const codec::Size fitted = codec::fit_size_within(shape, display);
-    return static_cast<std::uint16_t>(std::clamp(std::max(fitted.width, fitted.height), kShortest, kLongest));
+    return static_cast<std::uint16_t>(std::clamp(std::max(fitted.width, fitted.height), kMinSide, kMaxSide));
 }
 
 /// Starts the session, and limits the video to the size of the caller's display. The proportions of the video
 /// are unknown until the host has answered, so it first assumes a 16:9 display.
 Outcome<transport::ConnectError> start_session(client::Session& session, const ConnectParams& params,
-                                               Duration patience) {
+                                               Duration timeout) {
     constexpr codec::Size kUsualShape{7680, 4320};
     const codec::Size display{display_length(params.preferred_width, 1920),
                               display_length(params.preferred_height, 1080)};
     const bool limited = params.preferred_width || params.preferred_height;
-    if (limited) session.limit_first_pictures(long_edge_within(display, kUsualShape));
+    if (limited) session.limit_initial_video_size(long_edge_within(display, kUsualShape));
     TRY(const protocol::AckBody answer,
-        session.start_data_plane(display.width, display.height, current_host_floor_policy(), patience));
+        session.start_data_plane(display.width, display.height, current_host_floor_policy(), timeout));
     const std::uint32_t long_edge = long_edge_within(display, {answer.width, answer.height});
     if (!limited || long_edge >= std::max(answer.width, answer.height)) return {};
-    return session.limit_pictures(static_cast<std::uint16_t>(long_edge));
+    return session.limit_video_size(static_cast<std::uint16_t>(long_edge));
 }
 
 std::expected<std::optional<base::SocketAddress>, ConnectErrorInfo> address_of(
@@ -105,11 +105,11 @@ std::expected<Session, ConnectErrorInfo> connect_v2(const ConnectParams& params,
     const auto started = start_session(*session, params, core.timeout);
     if (!started) return fail(from_connect_error(started.error()));
     if (session->selected_pop()) note_pop_in_use(*session->selected_pop());
-    return Session{OpenSessions::of_process().insert_session(session)};
+    return Session{OpenSessions::instance().insert_session(session)};
 }
 
 Outcome<ConnectErrorInfo> session_disconnect(std::int64_t session_id) {
-    TRY(const auto session, OpenSessions::of_process().remove(session_id));
+    TRY(const auto session, OpenSessions::instance().remove(session_id));
     session->close();
     return {};
 }

@@ -3,8 +3,8 @@
 #include <atomic>
 
 #include "base/hex.h"
-#include "base/immortal.h"
-#include "base/words.h"
+#include "base/make_leaked.h"
+#include "base/strings.h"
 #include "client/bridge/call_errors.h"
 #include "client/bridge/open_sessions.h"
 #include "client/bridge/saturated.h"
@@ -84,7 +84,7 @@ class FileTransferJob : public QueuedPull {
 
 using Jobs = std::map<std::int64_t, std::shared_ptr<FileTransferJob>>;
 base::Guarded<Jobs>& file_transfers() {
-    static auto& jobs = base::immortal<base::Guarded<Jobs>>();
+    static auto& jobs = base::make_leaked<base::Guarded<Jobs>>();
     return jobs;
 }
 
@@ -97,7 +97,7 @@ std::expected<std::shared_ptr<FileTransferJob>, ConnectErrorInfo> find_transfer(
     return job;
 }
 
-FileEntryInfo told(const protocol::FileListEntry& entry) {
+FileEntryInfo from_core(const protocol::FileListEntry& entry) {
     return {.name = entry.name,
             .path = entry.path,
             .kind = static_cast<FileEntryKindDto>(entry.kind),  // the protocol uses the same numbers
@@ -111,7 +111,7 @@ FileEntryInfo told(const protocol::FileListEntry& entry) {
 
 std::expected<FileOpenInfo, ConnectErrorInfo> session_file_open(std::int64_t session_id) {
     const std::uint64_t transfer_id = next_transfer_id();
-    TRY(const auto session, OpenSessions::of_process().find(session_id));
+    TRY(const auto session, OpenSessions::instance().find(session_id));
     const auto granted = session->file_channel_client().open_file_channel(transfer_id);
     if (!granted) return fail(from_connect_error(granted.error()));
     const auto grants = [&](std::uint8_t capability) { return (granted->capabilities & capability) != 0; };
@@ -128,12 +128,12 @@ std::expected<FileListPage, ConnectErrorInfo> session_file_list_directory(
     std::int32_t limit, bool include_hidden) {
     const std::uint64_t transfer_id = next_transfer_id();
     const std::int64_t page_size = std::abs(std::int64_t{limit});
-    constexpr std::int64_t kLargestPage = protocol::FileListDirResult::kMaxEntries;
+    constexpr std::int64_t kMaxPageSize = protocol::FileListDirResult::kMaxEntries;
     protocol::FileListDir wanted{
         .root = root,
         .path = path,
         .cursor = static_cast<std::uint32_t>(std::max(offset, 0)),
-        .page_size = static_cast<std::uint16_t>(std::clamp<std::int64_t>(page_size, 1, kLargestPage)),
+        .page_size = static_cast<std::uint16_t>(std::clamp<std::int64_t>(page_size, 1, kMaxPageSize)),
         .include_hidden = include_hidden};
     if (limit < 0) {
         wanted.recursive = true;
@@ -141,11 +141,11 @@ std::expected<FileListPage, ConnectErrorInfo> session_file_list_directory(
         wanted.max_files = 4096;
         wanted.max_bytes = 1 << 30;
     }
-    TRY(const auto session, OpenSessions::of_process().find(session_id));
+    TRY(const auto session, OpenSessions::instance().find(session_id));
     const auto listed = session->file_channel_client().list_file_directory(wanted, transfer_id);
     if (!listed) return fail(from_connect_error(listed.error()));
     FileListPage page{listed->root, listed->path, {}, saturated(listed->next_cursor)};
-    for (const auto& entry : listed->entries) page.entries.push_back(told(entry));
+    for (const auto& entry : listed->entries) page.entries.push_back(from_core(entry));
     return page;
 }
 
@@ -158,20 +158,20 @@ FileTransferStartResult session_start_file_pull(std::int64_t session_id, const s
         return {.error = invalid_params("destination_dir and destination_basename are required").error()};
     }
     const std::uint64_t transfer_id = next_transfer_id();
-    const auto most_bytes = static_cast<std::uint64_t>(std::max<std::int64_t>(expected_size, 0));
+    const auto max_bytes = static_cast<std::uint64_t>(std::max<std::int64_t>(expected_size, 0));
     FileTransferStartResult result{.transfer_id = saturated(transfer_id)};
-    const auto session = OpenSessions::of_process().find(session_id);
+    const auto session = OpenSessions::instance().find(session_id);
     if (!session) {
         result.error = session.error();
         return result;
     }
-    const auto job = std::make_shared<FileTransferJob>(session_id, transfer_id, most_bytes);
+    const auto job = std::make_shared<FileTransferJob>(session_id, transfer_id, max_bytes);
     file_transfers().change([&](Jobs& jobs) { jobs.emplace(result.transfer_id, job); });
     (*session)->pull_file({.root = root,
                            .path = remote_path,
                            .folder = destination_dir,
                            .name = destination_basename,
-                           .expected_size = most_bytes,
+                           .expected_size = max_bytes,
                            .transfer_id = transfer_id},
                           job);
     result.status = job->status();
@@ -187,7 +187,7 @@ Outcome<ConnectErrorInfo> session_cancel_file_transfer(std::int64_t session_id, 
     TRY(const auto job, find_transfer(transfer_id));
     if (job->status().session_id != session_id) return session_not_found(session_id);
     job->cancel();
-    if (const auto session = OpenSessions::of_process().find(session_id)) {
+    if (const auto session = OpenSessions::instance().find(session_id)) {
         const auto id = static_cast<std::uint64_t>(transfer_id);
         (void)(*session)->command_sender().send(session_command::CancelFileTransfer{id});
     }

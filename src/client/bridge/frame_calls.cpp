@@ -15,16 +15,16 @@ namespace {
 // long, because polling causes most of the CPU usage of an idle session
 constexpr Duration kFrameWait = 100ms;
 /// Limits coordinates and lengths from the host, so that adding two of them doesn't overflow.
-constexpr std::uint32_t kLongestSide = 1'000'000'000;
+constexpr std::uint32_t kMaxSide = 1'000'000'000;
 
-RemoteDisplayRectDto told(const protocol::DisplayRect& rect) {
+RemoteDisplayRectDto from_core(const protocol::DisplayRect& rect) {
     const auto limited = [](std::uint32_t length) {
-        return static_cast<std::int32_t>(std::min(length, kLongestSide));
+        return static_cast<std::int32_t>(std::min(length, kMaxSide));
     };
     return {limited(rect.x), limited(rect.y), limited(rect.width), limited(rect.height)};
 }
 
-void tell_cursor(VideoFrame& frame, const FrameContext& context) {
+void copy_cursor(VideoFrame& frame, const FrameContext& context) {
     if (context.cursor_position) {
         frame.cursor_x = context.cursor_position->x;
         frame.cursor_y = context.cursor_position->y;
@@ -44,8 +44,8 @@ VideoFrame show(std::int64_t session_id, client::VideoFrame frame) {
     VideoFrame shown{.width = saturated(frame.picture.width),
                      .height = saturated(frame.picture.height),
                      .captured_us = saturated(frame.captured_us)};
-    tell_cursor(shown, frame.context);
-    if (frame.context.display) shown.display_rect = told(frame.context.display->rect);
+    copy_cursor(shown, frame.context);
+    if (frame.context.display) shown.display_rect = from_core(frame.context.display->rect);
     RouteOutcome outcome = route_frame(session_id, std::move(frame.picture));
     shown.slot_frame_id = saturated(outcome.stored_sequence);
     shown.display_path = outcome.presented ? DisplayPathDto::Texture : DisplayPathDto::FrameSlot;
@@ -54,7 +54,7 @@ VideoFrame show(std::int64_t session_id, client::VideoFrame frame) {
     return shown;
 }
 
-DisplaySizeChanged told(const protocol::DisplaySizeChangedBody& change) {
+DisplaySizeChanged from_core(const protocol::DisplaySizeChangedBody& change) {
     return {.change_seq = saturated(change.change_id),
             .width = saturated(change.width),
             .height = saturated(change.height),
@@ -64,7 +64,7 @@ DisplaySizeChanged told(const protocol::DisplaySizeChangedBody& change) {
             .host_time_us = saturated(change.time_us)};
 }
 
-SupportedResolutions told(const protocol::SupportedResolutionsBody& body) {
+SupportedResolutions from_core(const protocol::SupportedResolutionsBody& body) {
     SupportedResolutions resolutions{.display_index = body.display_index,
                                      .original_width = body.original_width,
                                      .original_height = body.original_height,
@@ -109,7 +109,7 @@ Reason reason_of(const link_loss::HostScreenUnavailable& loss) {
                         protocol::capture_unavailable_name(loss.kind))};
 }
 
-SessionLinkLost told(const LinkLossReason& loss, Duration silence) {
+SessionLinkLost from_core(const LinkLossReason& loss, Duration silence) {
     const Reason reason = std::visit([](const auto& kind) { return reason_of(kind); }, loss);
     return {std::string(reason.first), silence / 1ms, reason.second};
 }
@@ -117,34 +117,36 @@ SessionLinkLost told(const LinkLossReason& loss, Duration silence) {
 }  // namespace
 
 VideoFrameResult session_receive_video_frame(std::int64_t session_id) {
-    const auto session = OpenSessions::of_process().find(session_id);
+    const auto session = OpenSessions::instance().find(session_id);
     if (!session) return {.error = session.error()};
-    VideoFrameResult news;
+    VideoFrameResult updates;
     auto frame = (*session)->receive_video_frame_bounded(kFrameWait);
     if (!frame) {
-        news.error = from_connect_error(frame.error());
+        updates.error = from_connect_error(frame.error());
     } else if (*frame) {
-        news.frame = show(session_id, **std::move(frame));
+        updates.frame = show(session_id, **std::move(frame));
     }
-    if (const auto change = (*session)->take_display_size_changed()) news.display_changed = told(*change);
-    news.clipboard_text = (*session)->take_clipboard_text();
-    if (!news.error && (*session)->take_clipboard_too_large())
-        news.error = from_connect_error(transport::connect_error::Protocol{"clipboard_too_large"});
-    if (const auto body = (*session)->take_supported_resolutions()) news.supported_resolutions = told(*body);
+    if (const auto change = (*session)->take_display_size_changed())
+        updates.display_changed = from_core(*change);
+    updates.clipboard_text = (*session)->take_clipboard_text();
+    if (!updates.error && (*session)->take_clipboard_too_large())
+        updates.error = from_connect_error(transport::connect_error::Protocol{"clipboard_too_large"});
+    if (const auto body = (*session)->take_supported_resolutions())
+        updates.supported_resolutions = from_core(*body);
     const auto link = (*session)->link_status();
-    if (link.lost) news.link_lost = told(*link.lost, link.since_last_downlink);
-    return news;
+    if (link.lost) updates.link_lost = from_core(*link.lost, link.since_last_downlink);
+    return updates;
 }
 
 DisplayTextureResult session_attach_display_texture(std::int64_t session_id, std::int64_t texture_id) {
-    const auto attached = TextureSinks::of_process().attach_while_open(
-        session_id, texture_id, [=] { return OpenSessions::of_process().find(session_id).has_value(); });
+    const auto attached = TextureSinks::instance().attach_while_open(
+        session_id, texture_id, [=] { return OpenSessions::instance().find(session_id).has_value(); });
     if (!attached) return {.error_text = attached.error()};
     return {.attached = true};
 }
 
 Outcome<ConnectErrorInfo> session_detach_display_texture(std::int64_t session_id) {
-    TextureSinks::of_process().detach(session_id);
+    TextureSinks::instance().detach(session_id);
     return {};
 }
 

@@ -6,9 +6,9 @@
 #include "base/environment.h"
 #include "client/account/account_service.h"
 #include "client/bridge/session_records.h"
-#include "client/keys/secure_enclave_key.h"
+#include "client/keys/key_store_key.h"
 #include "client/video/codec_choice.h"
-#include "codec/hardware_decoding.h"
+#include "codec/decoder_report.h"
 #include "transport/connection_diagnostics.h"
 
 namespace quillomar::client::bridge {
@@ -24,8 +24,8 @@ void set_codec_preference(std::int32_t preference) {
 }
 std::int32_t codec_preference() { return preference_number(client::codec_preference()); }
 
-bool hardware_h264_supported() { return codec::hardware_h264_decode_supported(); }
-bool hardware_h265_supported() { return codec::hardware_h265_decode_supported(); }
+bool hardware_h264_supported() { return codec::h264_decoder_available(); }
+bool hardware_h265_supported() { return codec::h265_decoder_available(); }
 std::string hardware_decode_status_line() { return codec::hardware_decode_status_line(); }
 std::string hardware_decode_probe_report() { return codec::hardware_decode_probe_report(); }
 std::string hardware_decode_full_report() {

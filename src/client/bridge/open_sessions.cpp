@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "base/immortal.h"
+#include "base/make_leaked.h"
 #include "client/video/frame_routing.h"
 
 namespace quillomar::client::bridge {
@@ -12,8 +12,8 @@ std::unexpected<ConnectErrorInfo> session_not_found(std::int64_t id) {
                                  fmt::format("session handle not found: {}", id)});
 }
 
-OpenSessions& OpenSessions::of_process() {
-    static auto& sessions = base::immortal<OpenSessions>();
+OpenSessions& OpenSessions::instance() {
+    static auto& sessions = base::make_leaked<OpenSessions>();
     return sessions;
 }
 

@@ -5,7 +5,7 @@
 #include "base/guarded.h"
 #include "base/result.h"
 #include "client/bridge/connect_records.h"
-#include "client/live/session.h"
+#include "client/session/session.h"
 
 namespace quillomar::client::bridge {
 
@@ -19,7 +19,7 @@ class OpenSessions {
  public:
     using Found = std::expected<std::shared_ptr<client::Session>, ConnectErrorInfo>;
 
-    static OpenSessions& of_process();
+    static OpenSessions& instance();
 
     /// Returns the id of the session. Ids start at 1 and aren't reused.
     std::int64_t insert_session(std::shared_ptr<client::Session> session);

@@ -2,7 +2,7 @@
 
 #include "client/bridge/account_calls.h"
 #include "client/bridge/call_errors.h"
-#include "client/bridge/call_threads.h"
+#include "client/bridge/call_thread_pool.h"
 #include "client/bridge/calls.h"
 #include "client/bridge/client_identities.h"
 #include "client/bridge/connecting_calls.h"
@@ -12,7 +12,7 @@
 #include "client/bridge/relay_status.h"
 #include "client/bridge/saved_login_calls.h"
 #include "client/bridge/session_control_calls.h"
-#include "client/bridge/session_fact_calls.h"
+#include "client/bridge/session_status_calls.h"
 #include "client/bridge/trust_calls.h"
 
 /// The exported functions of the shared library. They dispatch each call in the table to the function with
@@ -37,10 +37,10 @@ AnswerBytes answered(const Answer& answer) {
 }
 
 // Convert errors to the types that the results contain.
-const AccountErrorInfo& told(const AccountErrorInfo& error) { return error; }
-const ConnectErrorInfo& told(const ConnectErrorInfo& error) { return error; }
-const TrustBridgeErrorInfo& told(const TrustBridgeErrorInfo& error) { return error; }
-AccountErrorInfo told(const AccountError& error) { return from_core(error); }
+const AccountErrorInfo& error_info(const AccountErrorInfo& error) { return error; }
+const ConnectErrorInfo& error_info(const ConnectErrorInfo& error) { return error; }
+const TrustBridgeErrorInfo& error_info(const TrustBridgeErrorInfo& error) { return error; }
+AccountErrorInfo error_info(const AccountError& error) { return from_core(error); }
 
 /// Converts the return value of a function to the result record of the call. It can be the record itself, the
 /// value of the record's first field, or an error.
@@ -53,7 +53,7 @@ AnswerBytes answer_with(Given given) {
     } else {
         Answer answer{};
         if (!given) {
-            answer.error = told(given.error());
+            answer.error = error_info(given.error());
         } else if constexpr (std::is_same_v<typename Given::value_type, Answer>) {
             answer = *std::move(given);
         } else if constexpr (!std::is_void_v<typename Given::value_type>) {
@@ -136,7 +136,7 @@ void quillomar_call(std::int32_t function, std::int64_t port, const std::uint8_t
     const Entry* const entry = find_call(function, false);
     if (!entry) return post(port, no_such_call(function));
     auto work = [port, call = entry->read({arguments, length})]() mutable { post(port, run(call)); };
-    CallThreads& threads = CallThreads::of_process();
+    CallThreadPool& threads = CallThreadPool::instance();
     if (entry->mode == CallMode::Ordered) return threads.run_in_order(std::move(work));
     auto start = [port, &threads, work = std::move(work)]() mutable {
         const auto started = threads.run(std::move(work));

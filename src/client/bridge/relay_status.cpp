@@ -4,7 +4,7 @@
 #include <limits>
 
 #include "base/guarded.h"
-#include "base/immortal.h"
+#include "base/make_leaked.h"
 #include "client/bridge/call_errors.h"
 #include "client/connect/entry_selection.h"
 #include "transport/relay_directory.h"
@@ -20,7 +20,7 @@ struct RuntimeStatus {
 };
 
 base::Guarded<RuntimeStatus>& runtime_status() {
-    static auto& status = base::immortal<base::Guarded<RuntimeStatus>>();
+    static auto& status = base::make_leaked<base::Guarded<RuntimeStatus>>();
     return status;
 }
 
@@ -34,8 +34,8 @@ std::optional<std::string> display_text(const RuntimeStatus& status) {
     }
 }
 
-Duration at_least(std::int32_t least, std::int32_t milliseconds) {
-    return std::chrono::milliseconds(std::max(least, milliseconds));
+Duration at_least(std::int32_t min, std::int32_t milliseconds) {
+    return std::chrono::milliseconds(std::max(min, milliseconds));
 }
 std::uint32_t count_of(std::int32_t count) { return static_cast<std::uint32_t>(std::max(1, count)); }
 
@@ -45,8 +45,8 @@ std::string pop_label(const transport::SelectedPop& pop) { return "POP-" + pop.e
 
 std::optional<std::uint32_t> pop_rtt_ms(const transport::SelectedPop& pop) {
     if (!pop.rtt) return std::nullopt;
-    constexpr std::int64_t kMost = std::numeric_limits<std::uint32_t>::max();
-    return static_cast<std::uint32_t>(std::clamp<std::int64_t>(*pop.rtt / 1ms, 0, kMost));
+    constexpr std::int64_t kMax = std::numeric_limits<std::uint32_t>::max();
+    return static_cast<std::uint32_t>(std::clamp<std::int64_t>(*pop.rtt / 1ms, 0, kMax));
 }
 
 void note_pop_in_use(const transport::SelectedPop& pop) {
@@ -68,7 +68,7 @@ std::optional<std::uint32_t> quillomar_get_pop_rtt_ms() { return runtime_status(
 
 Outcome<ConnectErrorInfo> quillomar_probe_active_pop(const AccountSession&) {
     runtime_status().set({.probe_state = PopProbeState::Probing});
-    const auto choice = EntrySelection::of_process().choose_entry_pop(
+    const auto choice = EntrySelection::instance().choose_entry_pop(
         transport::builtin_directory(), build_selector_config(pop_selector_config_dto_default()), true);
     const auto answered = [](const transport::EntryProbeOutcome& relay) { return relay.rtt.has_value(); };
     if (choice && std::ranges::any_of(choice->outcomes, answered)) {

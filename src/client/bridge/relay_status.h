@@ -2,7 +2,7 @@
 
 #include "client/bridge/account_records.h"
 #include "client/bridge/connect_records.h"
-#include "client/live/session.h"
+#include "client/session/session.h"
 #include "transport/pop_selector.h"
 
 /// The relay that this process uses, and the progress of choosing it.

@@ -22,8 +22,8 @@ constexpr std::int64_t saturated(std::uint64_t number) {
 /// maximum.
 template <typename Field>
 constexpr Field unsigned_field(std::int64_t value) {
-    constexpr auto kMost = std::numeric_limits<Field>::max();
-    if (std::cmp_greater(value, kMost)) return kMost;
+    constexpr auto kMax = std::numeric_limits<Field>::max();
+    if (std::cmp_greater(value, kMax)) return kMax;
     return static_cast<Field>(std::max<std::int64_t>(value, 0));
 }
 

@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "base/guarded.h"
-#include "base/immortal.h"
+#include "base/make_leaked.h"
 #include "client/account/login_companions.h"
 #include "client/account/saved_login.h"
 #include "client/bridge/account_sessions.h"
@@ -22,7 +22,7 @@ using std::filesystem::path;
 /// while another client holds it.
 Outcome<AccountError> ensure_instance_lock(const path& login_path) {
     using Held = std::map<path, base::FileLock>;
-    static auto& held = base::immortal<base::Guarded<Held>>();
+    static auto& held = base::make_leaked<base::Guarded<Held>>();
 
     const path folder = login_path.has_parent_path() ? login_path.parent_path() : ".";
     const Instant deadline = base::monotonic_now() + 2s;
@@ -40,14 +40,14 @@ Outcome<AccountError> ensure_instance_lock(const path& login_path) {
 }
 
 /// Returns true if the saved login was unusable, and false if only its lock wasn't available.
-bool was_given_up(const AccountError& error) {
+bool was_unusable(const AccountError& error) {
     return error.kind == Kind::LegacySessionRemoved || error.kind == Kind::LegacySeedNotRemoved ||
            error.kind == Kind::SessionFileRemoved || error.kind == Kind::SessionFileNotRemoved;
 }
 
 AccountSessionResult result_of(const AccountResult<client::AccountSession>& restored,
                                const Outcome<AccountError>& lock) {
-    if (!restored && was_given_up(restored.error())) return {.error = from_core(restored.error())};
+    if (!restored && was_unusable(restored.error())) return {.error = from_core(restored.error())};
     if (!lock) return {.error = from_core(lock.error())};
     if (restored) return {.session = from_core(*restored)};
     if (restored.error().kind == Kind::NoSessionFile) return {};
@@ -71,11 +71,11 @@ AccountSessionResult account_load_session(const std::string& path) {
 }
 
 Outcome<AccountError> account_save_session(const AccountSession& session, const std::string& path) {
-    static auto& last_saved_user = base::immortal<base::Guarded<std::optional<std::string>>>();
+    static auto& last_saved_user = base::make_leaked<base::Guarded<std::optional<std::string>>>();
     const client::AccountSession core = into_core(session);
     const auto user = core.user && core.has_token() ? std::optional(core.user->id) : std::nullopt;
     last_saved_user.change([&](std::optional<std::string>& last) {
-        if (!user || user != last) SigningSessions::of_process().forget_unlocked_keys();
+        if (!user || user != last) SigningSessions::instance().forget_unlocked_keys();
         last = user;
     });
 

@@ -6,16 +6,17 @@
 /// Sends input, text and settings from the user interface to a session. These functions don't block.
 namespace quillomar::client::bridge {
 
-using Told = Outcome<ConnectErrorInfo>;
+using CommandResult = Outcome<ConnectErrorInfo>;
 
-Told session_send_input_event(std::int64_t session_id, const InputEvent& event);
-Told session_send_clipboard_text(std::int64_t session_id, const std::string& text);
-Told session_apply_video_options(std::int64_t session_id, const VideoOptions& options);
-Told session_set_display_resolution(std::int64_t session_id, std::uint32_t display_index, std::uint32_t width,
-                                    std::uint32_t height, bool reset, bool hidpi, std::uint32_t request_id);
+CommandResult session_send_input_event(std::int64_t session_id, const InputEvent& event);
+CommandResult session_send_clipboard_text(std::int64_t session_id, const std::string& text);
+CommandResult session_apply_video_options(std::int64_t session_id, const VideoOptions& options);
+CommandResult session_set_display_resolution(std::int64_t session_id, std::uint32_t display_index,
+                                             std::uint32_t width, std::uint32_t height, bool reset,
+                                             bool hidpi, std::uint32_t request_id);
 /// Sets whether the session's video is visible to the user.
-Told session_set_visible(std::int64_t session_id, bool visible);
-Told session_set_audio_muted(std::int64_t session_id, bool muted);
+CommandResult session_set_visible(std::int64_t session_id, bool visible);
+CommandResult session_set_audio_muted(std::int64_t session_id, bool muted);
 
 // Apply to all sessions
 

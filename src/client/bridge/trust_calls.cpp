@@ -94,15 +94,15 @@ std::string trust_use_account(const std::string& account_id) {
 }
 
 std::int64_t trust_controller_key_session() {
-    const std::uint64_t ticket = SigningSessions::of_process().ticket();
+    const std::uint64_t ticket = SigningSessions::instance().ticket();
     return std::in_range<std::int64_t>(ticket) ? static_cast<std::int64_t>(ticket) : -1;
 }
 
-void trust_forget_unlocked_controller_keys() { SigningSessions::of_process().forget_unlocked_keys(); }
+void trust_forget_unlocked_controller_keys() { SigningSessions::instance().forget_unlocked_keys(); }
 
-void trust_refuse_controller_key_signing() { (void)SigningSessions::of_process().shut_down(0s); }
+void trust_refuse_controller_key_signing() { (void)SigningSessions::instance().shut_down(0s); }
 
-bool trust_shutdown_controller_keys() { return SigningSessions::of_process().shut_down(2s); }
+bool trust_shutdown_controller_keys() { return SigningSessions::instance().shut_down(2s); }
 
 std::expected<ControllerKeyRecoveryResult, Error> trust_regenerate_unusable_controller_key(
     const std::string& account_id, const std::string& device_label) {

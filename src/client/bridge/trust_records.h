@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/packed_values.h"
-#include "client/trust/kept_records.h"
+#include "client/trust/trust_records.h"
 
 /// The controller key of this computer and the controllers that the account trusts, as the user interface
 /// sees them. Binary values are hexadecimal strings.

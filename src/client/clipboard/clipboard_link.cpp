@@ -13,7 +13,7 @@ using transport::diagnostic_event;
 using transport::connect_error::Protocol;
 
 constexpr Duration kHostAnswersWithin = 5s;
-constexpr int kMostQuestions = 60;
+constexpr int kMaxRequests = 60;
 
 bool announces_too_large_text(const protocol::ClipboardWireError& refusal) {
     const auto* chunk = std::get_if<protocol::clipboard_wire_error::Chunk>(&refusal);
@@ -59,7 +59,7 @@ std::expected<std::optional<Bytes>, std::string_view> ClipboardLink::plan_send(s
     return *std::move(encoded);
 }
 
-bool ClipboardLink::has_news() const {
+bool ClipboardLink::has_updates() const {
     std::lock_guard lock(link_lock_);
     return received_text_ || too_large_;
 }
@@ -143,9 +143,9 @@ void ClipboardLink::tick(Instant now) {
     outgoing_.reset();
 }
 
-void ClipboardLink::ask_for_capabilities(Instant now) {
+void ClipboardLink::request_capabilities(Instant now) {
     std::lock_guard lock(link_lock_);
-    if (host_capabilities_ || questions_ == kMostQuestions ||
+    if (host_capabilities_ || questions_ == kMaxRequests ||
         now - last_question_.value_or(created_) < kHostAnswersWithin) {
         return;
     }

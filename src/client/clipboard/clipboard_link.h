@@ -24,7 +24,7 @@ class ClipboardLink {
     /// Returns true once after a text was copied on the host that is too long to be sent.
     bool take_too_large();
     /// Returns true if take_text() or take_too_large() has something to return.
-    bool has_news() const;
+    bool has_updates() const;
 
     // For the I/O loop, when something is received from the host
     void on_host_capabilities(std::uint32_t capabilities);
@@ -35,7 +35,7 @@ class ClipboardLink {
     void tick(Instant now);
     /// Requests the host's capabilities again if they haven't been received. Makes a limited number of
     /// attempts.
-    void ask_for_capabilities(Instant now);
+    void request_capabilities(Instant now);
 
  private:
     using Result = Outcome<transport::ConnectError>;

@@ -19,7 +19,7 @@ struct Clipboard : ::testing::Test {
         const auto sent = link.send_text(std::move(text), now);
         return sent ? "ok" : transport::message(sent.error());
     }
-    Bytes hear() { return host.hear(PayloadType::ClipboardText).value().payload; }
+    Bytes receive() { return host.receive(PayloadType::ClipboardText).value().payload; }
     void take(const ClipboardPayload& whole) { link.on_payload(whole.encode().value(), now); }
 
     /// Advances the time until the host has received the text in chunks. Returns the text.
@@ -27,7 +27,7 @@ struct Clipboard : ::testing::Test {
         ClipboardChunkReceiver receiver;
         while (true) {
             link.tick(now += 25ms);
-            while (const auto frame = host.hear(1ms)) {
+            while (const auto frame = host.receive(1ms)) {
                 const auto chunk = ClipboardChunk::decode(frame->payload).value();
                 ChunkReceipt receipt = receiver.on_chunk(chunk, now);
                 if (receipt.text) receipt.ack = receiver.finish(chunk.transfer_id, true, now);
@@ -56,7 +56,7 @@ TEST_F(Clipboard, ReportsWhyATextCantBeSent) {
     EXPECT_EQ(send(std::string(1317, 'x')), "protocol: clipboard_peer_unsupported");
     for (const std::string& text : {std::string(1316, 'x'), std::string()}) {
         EXPECT_EQ(send(text), "ok");
-        EXPECT_EQ(ClipboardPayload::decode(hear())->text(), text);
+        EXPECT_EQ(ClipboardPayload::decode(receive())->text(), text);
     }
     host_can(HostInfoBody::kChunkedClipboard);
     EXPECT_EQ(send(""), "protocol: clipboard_empty");
@@ -79,7 +79,7 @@ TEST_F(Clipboard, ReceivesLongTextsFromTheHost) {
     auto sender = ClipboardChunkSender::create(7, text, now).value();
     while (!sender.outcome()) {
         for (const Bytes& chunk : sender.poll(now += 20ms)) link.on_payload(chunk, now);
-        while (const auto answer = host.hear(1ms)) {
+        while (const auto answer = host.receive(1ms)) {
             sender.on_ack(ClipboardChunkAck::decode(answer->payload).value(), now);
         }
     }
@@ -89,9 +89,9 @@ TEST_F(Clipboard, ReceivesLongTextsFromTheHost) {
 }
 
 TEST_F(Clipboard, ReportsATooLargeHostTextOnce) {
-    EXPECT_FALSE(link.has_news());
+    EXPECT_FALSE(link.has_updates());
     link.on_payload(announce_too_large_text(kMaxClipboardTextLen + 1), now);
-    EXPECT_TRUE(link.has_news());
+    EXPECT_TRUE(link.has_updates());
     EXPECT_TRUE(link.take_too_large());
     EXPECT_FALSE(link.take_too_large());
     EXPECT_EQ(link.take_text(), std::nullopt);
@@ -116,12 +116,12 @@ TEST_F(Clipboard, AcceptsUnchunkedTextsOnlyFromHostsWithoutChunks) {
 
 TEST_F(Clipboard, RequestsHostCapabilitiesUntilTheyArrive) {
     int questions = 0;
-    for (; now < start + 20s; now += 25ms) link.ask_for_capabilities(now);
-    while (host.hear(20ms)) ++questions;
+    for (; now < start + 20s; now += 25ms) link.request_capabilities(now);
+    while (host.receive(20ms)) ++questions;
     EXPECT_EQ(questions, 3);
     host_can(0);
-    link.ask_for_capabilities(now + 1h);
-    EXPECT_FALSE(host.hear(20ms));
+    link.request_capabilities(now + 1h);
+    EXPECT_FALSE(host.receive(20ms));
 }
 
 }  // namespace

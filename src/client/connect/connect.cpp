@@ -5,10 +5,10 @@
 #include "client/connect/entry_selection.h"
 #include "client/connect/last_good_path.h"
 #include "client/connect/nat_probe.h"
-#include "client/connect/relay_road.h"
+#include "client/connect/relay_path.h"
+#include "client/connect/relay_tcp_path.h"
 #include "client/connect/rendezvous.h"
 #include "client/connect/rendezvous_version.h"
-#include "client/connect/tcp_roads.h"
 #include "client/connect/transport_decision.h"
 #include "client/connect/udp_handshake.h"
 #include "crypto/identifiers.h"
@@ -43,19 +43,20 @@ std::string_view text_of(ClientNatType nat) {
 }
 
 /// Finds the host and connects to it over the best available path.
-class Search {
+class HostConnector {
  public:
-    Search(const ConnectParams& params, Approach& approach) : params_(params), approach_(approach) {}
+    HostConnector(const ConnectParams& params, ConnectionAttempt& attempt)
+        : params_(params), attempt_(attempt) {}
 
-    RoadResult run() {
+    PathResult run() {
         if (params_.direct_address) {
             relay_ = *params_.direct_address;
             diagnostic_event("[02]", "direct_addr_selected", {{"relay_addr", relay_.text()}});
-            return connect_over_udp(approach_, relay_, ConnectionPath::ManualDirect);
+            return connect_over_udp(attempt_, relay_, ConnectionPath::ManualDirect);
         }
         TRY(RendezvousDecision decision, find_host());
         relay_ = decision.offer.addr;
-        return choose_road(std::move(decision));
+        return connect_over_best_path(std::move(decision));
     }
 
     const base::SocketAddress& relay() const { return relay_; }
@@ -73,7 +74,7 @@ class Search {
                              {{"rendezvous_addr", params_.pop_override->text()}});
             if (auto relay = transport::builtin_relay_at(*params_.pop_override))
                 selected_ = transport::SelectedPop{*std::move(relay), std::nullopt, "override"};
-            return ask_for_host(*params_.pop_override);
+            return request_host(*params_.pop_override);
         }
         const auto builtin = transport::builtin_directory();
         const auto& fetched = params_.fetched_directory;
@@ -86,20 +87,21 @@ class Search {
         const bool persist = directory == builtin;
         diagnostic_event("[02]", "pop_probe_start",
                          {{"pop_count", std::to_string(transport::enabled_pops(directory).size())}});
-        EntrySelection& selection = EntrySelection::of_process();
+        EntrySelection& selection = EntrySelection::instance();
         const auto current = selection.current(directory, params_.pop_selector, persist);
         if (!current) {
-            return ask_chosen(selection.choose_entry_pop(directory, params_.pop_selector, persist));
+            return request_from_chosen_relay(
+                selection.choose_entry_pop(directory, params_.pop_selector, persist));
         }
-        const ChoiceMeanwhile next(directory, params_.pop_selector, persist, current->region);
-        auto decision = ask_selected({*current, std::nullopt, "current"}, next.prefers_another());
+        const BackgroundRelaySelection next(directory, params_.pop_selector, persist, current->region);
+        auto decision = request_from_relay({*current, std::nullopt, "current"}, next.prefers_another());
         if (decision || selected_->rtt) return decision;  // the relay has answered, so the result is final
         auto choice = next.take();
         if (!choice || choice->selected.endpoint.region == current->region) return decision;
-        return ask_chosen(std::move(choice));
+        return request_from_chosen_relay(std::move(choice));
     }
 
-    std::expected<RendezvousDecision, ConnectError> ask_chosen(EntrySelection::Result choice) {
+    std::expected<RendezvousDecision, ConnectError> request_from_chosen_relay(EntrySelection::Result choice) {
         if (!choice) return fail(connect_error::PopSelector{base::debug(choice.error())});
         for (const auto& outcome : choice->outcomes) {
             transport::ConnectionDiagnosticFields fields = {
@@ -110,53 +112,55 @@ class Search {
             if (outcome.error) fields.push_back({"error", *outcome.error});
             diagnostic_event("[02]", "pop_probe_result", fields);
         }
-        return ask_selected(std::move(choice->selected));
+        return request_from_relay(std::move(choice->selected));
     }
 
     /// Gives up if a stop is requested before the relay has answered.
-    std::expected<RendezvousDecision, ConnectError> ask_selected(transport::SelectedPop relay,
-                                                                 std::stop_token stop = {}) {
+    std::expected<RendezvousDecision, ConnectError> request_from_relay(transport::SelectedPop relay,
+                                                                       std::stop_token stop = {}) {
         selected_ = std::move(relay);
         diagnostic_event("[02]", "pop_selected",
                          {{"region", selected_->endpoint.region},
                           {"rtt_ms", milliseconds(selected_->rtt)},
                           {"switched", flag(selected_->switched)},
                           {"reason", std::string(selected_->reason)}});
-        const auto address = resolve_for(*approach_.socket, selected_->endpoint.udp_addr);
+        const auto address = resolve_for(*attempt_.socket, selected_->endpoint.udp_addr);
         if (!address) return fail(connect_error::Rendezvous{address.error()});
-        return ask_for_host(*address, std::move(stop));
+        return request_host(*address, std::move(stop));
     }
 
-    std::expected<RendezvousDecision, ConnectError> ask_for_host(const base::SocketAddress& rendezvous,
+    std::expected<RendezvousDecision, ConnectError> request_host(const base::SocketAddress& rendezvous,
                                                                  std::stop_token stop = {}) {
         diagnostic_event("[03]", "rendezvous_request_start",
                          {{"rendezvous_addr", rendezvous.text()}, {"selected_pop", region_or("unknown")}});
-        RelayTalk talk(*approach_.socket, rendezvous, params_.timeout, std::move(stop));
-        std::optional<CandidateCookieEcho> echo;
+        RelayClient relay_client(*attempt_.socket, rendezvous, params_.timeout, std::move(stop));
+        std::optional<RelayAddressProof> echo;
         std::optional<NatProbe> probe;
-        if (LastGoodPaths::of_process().take_relay_fast_path(params_.host_id, base::monotonic_now())) {
+        if (LastGoodPaths::instance().take_relay_fast_path(params_.host_id, base::monotonic_now())) {
             diagnostic_event("[03]", "reconnect_relay_fast_path",
                              {{"nat_probe+cookie_echo+direct", "skipped"}});
             nat_ = ClientNatType::Symmetric;
         } else {
-            probe.emplace(*approach_.socket, rendezvous, selected_pop());
-            talk.add([&](ByteView datagram, const auto& source) { return probe->take(datagram, source); });
-            if (selected_) offer_cookie_echo(echo);
+            probe.emplace(*attempt_.socket, rendezvous, selected_pop());
+            relay_client.add(
+                [&](ByteView datagram, const auto& source) { return probe->take(datagram, source); });
+            if (selected_) start_address_proof(echo);
             if (echo)
-                talk.add(
+                relay_client.add(
                     [&](ByteView datagram, const auto& source) { return echo->answer(datagram, source); });
         }
         const bool rv2 = rv2_resolve(rv2_env_state(), params_.connect_rv2_required);
-        const auto local = approach_.socket->local_address();
-        auto decision = request_peer(talk, selected_pop(),
-                                     {.host_id = params_.host_id,
-                                      .client_id = params_.client_id,
-                                      .udp_port = local ? local->port : std::uint16_t{0},
-                                      .nat = [&] { return nat_ = probe ? probe->result(talk) : nat_; },
-                                      .controller = approach_.signer.public_key(),
-                                      .rv2 = rv2,
-                                      .pin_key = rv2 ? fed_pin_mac_key(approach_.signer) : std::nullopt});
-        if (selected_ && !selected_->rtt) selected_->rtt = talk.round_trip();
+        const auto local = attempt_.socket->local_address();
+        auto decision =
+            request_peer(relay_client, selected_pop(),
+                         {.host_id = params_.host_id,
+                          .client_id = params_.client_id,
+                          .udp_port = local ? local->port : std::uint16_t{0},
+                          .nat = [&] { return nat_ = probe ? probe->result(relay_client) : nat_; },
+                          .controller = attempt_.signer.public_key(),
+                          .rv2 = rv2,
+                          .pin_key = rv2 ? fed_pin_mac_key(attempt_.signer) : std::nullopt});
+        if (selected_ && !selected_->rtt) selected_->rtt = relay_client.round_trip();
         if (echo) {
             diagnostic_event(
                 "[03]",
@@ -166,10 +170,10 @@ class Search {
         return decision;
     }
 
-    void offer_cookie_echo(std::optional<CandidateCookieEcho>& echo) const {
+    void start_address_proof(std::optional<RelayAddressProof>& echo) const {
         const auto relay = resolve_pop_relay_addr(selected_->endpoint);
         if (!relay) return;
-        auto offered = CandidateCookieEcho::offer(*approach_.socket, *relay, approach_.connection_id);
+        auto offered = RelayAddressProof::offer(*attempt_.socket, *relay, attempt_.connection_id);
         if (offered) {
             echo.emplace(*std::move(offered));
         } else {
@@ -178,7 +182,7 @@ class Search {
         }
     }
 
-    RoadResult choose_road(RendezvousDecision decision) {
+    PathResult connect_over_best_path(RendezvousDecision decision) {
         protocol::RelayOffer& offer = decision.offer;
         if (decision.federated) {
             diagnostic_event("[03]", "federated_decision",
@@ -191,26 +195,26 @@ class Search {
                           {"host_addr", offer.host_addr ? offer.host_addr->text() : "none"},
                           {"client_nat", std::string(text_of(nat_))}});
         const auto candidate = find_direct_candidate(offer);
-        if (decision.federated) return attach_to_other_region(approach_, *decision.federated);
+        if (decision.federated) return attach_to_other_region(attempt_, *decision.federated);
         const bool has_tcp_relay = offer.tcp_relay && offer.relay_tcp_addr;
-        std::optional<RelayMeanwhile> meanwhile;
+        std::optional<BackgroundRelayConnection> background_connection;
         if (candidate) {
             if (has_tcp_relay && selected_)
-                meanwhile.emplace(approach_, *offer.relay_tcp_addr, selected_->endpoint.region);
-            auto direct = connect_over_udp(approach_, *candidate, ConnectionPath::Direct, kDirectAnswer);
-            if (direct || candidate == relay_ || !may_try_another_road(approach_, direct.error()))
+                background_connection.emplace(attempt_, *offer.relay_tcp_addr, selected_->endpoint.region);
+            auto direct = connect_over_udp(attempt_, *candidate, ConnectionPath::Direct, kDirectAnswer);
+            if (direct || candidate == relay_ || !may_try_another_path(attempt_, direct.error()))
                 return direct;
             diagnostic_event("[04]", "direct_candidate_failed_relay_fallback",
                              {{"error", transport::message(direct.error())}});
         }
         if (!has_tcp_relay) {
             if (selected_ && offer.region != selected_->endpoint.region)
-                show_address(*approach_.socket, relay_, approach_.connection_id);
-            return connect_over_udp(approach_, relay_, ConnectionPath::Relay);
+                prove_address(*attempt_.socket, relay_, attempt_.connection_id);
+            return connect_over_udp(attempt_, relay_, ConnectionPath::Relay);
         }
         TRY(const std::string region, selected_pop_region_for_tcp(selected_pop()));
-        return connect_relay_preferring_tcp(approach_, relay_, *offer.relay_tcp_addr, region,
-                                            meanwhile ? &*meanwhile : nullptr);
+        return connect_relay_preferring_tcp(attempt_, relay_, *offer.relay_tcp_addr, region,
+                                            background_connection ? &*background_connection : nullptr);
     }
 
     std::optional<base::SocketAddress> find_direct_candidate(const protocol::RelayOffer& offer) const {
@@ -232,7 +236,7 @@ class Search {
     }
 
     const ConnectParams& params_;
-    Approach& approach_;
+    ConnectionAttempt& attempt_;
     std::optional<transport::SelectedPop> selected_;
     ClientNatType nat_ = ClientNatType::Unknown;
     base::SocketAddress relay_;  ///< or the host, if its address was given
@@ -244,22 +248,22 @@ std::expected<std::unique_ptr<Session>, ConnectError> connect_inner(const Connec
     const auto connection_id = params.connection_id != 0 ? std::optional(params.connection_id)
                                                          : crypto::derive_connection_id(params.host_id);
     if (!connection_id) return fail(connect_error::Protocol{"cannot derive connection_id from host_id"});
-    Approach approach{params, signer, *connection_id, std::move(socket)};
-    Search search(params, approach);
-    TRY(OpenRoad road, search.run());
-    TRY(auto session, Session::start({.transport = std::move(road.transport),
-                                      .keys = std::move(road.keys),
+    ConnectionAttempt attempt{params, signer, *connection_id, std::move(socket)};
+    HostConnector search(params, attempt);
+    TRY(ConnectedPath connected, search.run());
+    TRY(auto session, Session::start({.transport = std::move(connected.transport),
+                                      .keys = std::move(connected.keys),
                                       .connection_id = *connection_id,
                                       .host_id = params.host_id,
-                                      .path = road.path,
+                                      .path = connected.path,
                                       .selected_pop = search.selected()}));
-    LastGoodPaths::of_process().record_last_good(params.host_id, road.path, base::monotonic_now());
+    LastGoodPaths::instance().record_last_good(params.host_id, connected.path, base::monotonic_now());
     diagnostic_event("[09]", "connect_success",
                      {{"relay_addr", search.relay().text()},
                       {"selected_pop", search.region_or("direct")},
-                      {"connection_path", std::string(connection_path_name(road.path))},
-                      {"selected_transport", std::string(selected_transport_name(road.path))},
-                      {"selected_transport_addr", road.peer.text()}});
+                      {"connection_path", std::string(connection_path_name(connected.path))},
+                      {"selected_transport", std::string(selected_transport_name(connected.path))},
+                      {"selected_transport_addr", connected.peer.text()}});
     return session;
 }
 
@@ -284,7 +288,7 @@ std::expected<std::unique_ptr<Session>, ConnectError> connect_blocking_with_cont
     const transport::DeviceKeySigner device(params.device_signing_key);
     auto session = connect_inner(params, custody != nullptr ? *custody : device);
     if (!session) {
-        if (casts_doubt_on_last_path(session.error())) LastGoodPaths::of_process().forget(params.host_id);
+        if (casts_doubt_on_last_path(session.error())) LastGoodPaths::instance().forget(params.host_id);
         diagnostic_event("[99]", "connect_failed", {{"error", transport::message(session.error())}});
     }
     transport::maybe_dump_connect_diagnostics(session ? "success" : "failed");

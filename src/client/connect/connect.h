@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "client/connect/connect_params.h"
-#include "client/live/session.h"
+#include "client/session/session.h"
 #include "transport/connection_signer.h"
 
 namespace quillomar::client {

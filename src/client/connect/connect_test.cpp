@@ -72,20 +72,20 @@ class UdpHost {
         if (received && !loses()) {
             if (attacked) socket_.send_to(denial().encode().value(), received->source).value();
             const ByteView datagram = ByteView(buffer).first(received->size);
-            on_the_road_.push_back({now + round_trip, Frame::decode(datagram).value(), received->source});
+            in_flight_.push_back({now + round_trip, Frame::decode(datagram).value(), received->source});
         }
-        for (; !on_the_road_.empty() && on_the_road_.front().arrival <= now; on_the_road_.pop_front())
-            take(on_the_road_.front().frame, on_the_road_.front().source);
+        for (; !in_flight_.empty() && in_flight_.front().arrival <= now; in_flight_.pop_front())
+            take(in_flight_.front().frame, in_flight_.front().source);
     }
     void take(const Frame& frame, const base::SocketAddress& source) {
-        bool asks_for_cookie = false;
+        bool requires_cookie = false;
         if (frame.payload_type == PayloadType::HsClientHello) {
             const auto hello = protocol::parse_client_hello_v3(frame.payload).value();
-            asks_for_cookie = hello.cookie.empty();
-            if (!asks_for_cookie && std::exchange(attempt_, hello.candidate_nonce) != hello.candidate_nonce)
+            requires_cookie = hello.cookie.empty();
+            if (!requires_cookie && std::exchange(attempt_, hello.candidate_nonce) != hello.candidate_nonce)
                 taken_.clear();
         }
-        if (!asks_for_cookie && !taken_.insert(frame.payload_type).second) return;
+        if (!requires_cookie && !taken_.insert(frame.payload_type).second) return;
         if (frame.payload_type == PayloadType::AuthPassword) {
             ++passwords;
             std::this_thread::sleep_for(password_takes);
@@ -108,7 +108,7 @@ class UdpHost {
     };
 
     base::UdpSocket socket_;
-    std::deque<Underway> on_the_road_;
+    std::deque<Underway> in_flight_;
     std::set<PayloadType> taken_;
     protocol::CandidateNonce attempt_{};
     int datagrams_ = 0;
@@ -266,7 +266,7 @@ class HostBehindRelay : public ::testing::Test {
         offer_.addr = *base::SocketAddress::parse("127.0.0.1:9");
         offer_.region = "SG";
         // other tests have connected to it
-        LastGoodPaths::of_process().forget(host_.host.identity.device_id);
+        LastGoodPaths::instance().forget(host_.host.identity.device_id);
     }
 
     std::vector<std::string> answer(ByteView question) const {
@@ -298,23 +298,23 @@ class HostBehindRelay : public ::testing::Test {
         auto accepted = tcp_relay_.accept(base::monotonic_now() + 3s);
         if (!accepted) return;
         transport::TcpFrameTransport leg(std::make_shared<base::TcpStream>(std::move(accepted->stream)));
-        const auto hear = [&] {
-            const auto heard = leg.recv_frame_for_handshake_drain(base::monotonic_now() + 10s);
-            return heard ? std::optional(std::get<Frame>(*heard)) : std::nullopt;
+        const auto receive = [&] {
+            const auto received = leg.recv_frame_for_handshake_drain(base::monotonic_now() + 10s);
+            return received ? std::optional(std::get<Frame>(*received)) : std::nullopt;
         };
-        const auto request = hear();
+        const auto request = receive();
         if (!request) return;
         const Bytes challenge = protocol::encode_tcp_attach_challenge_v1({{}, base::unix_time_us()});
         EXPECT_TRUE(leg.send_frame(protocol::relay_frame(request->connection_id, challenge)));
-        hear();  // the attach request
-        while (const auto frame = hear())
+        receive();  // the attach request
+        while (const auto frame = receive())
             for (const Frame& answer : answers(*frame)) (void)leg.send_frame(answer);
     }
 
     const testing::TemporaryFolder home_;
     testing::ScopedEnvironment environment_;
     UdpHost host_;
-    const base::UdpSocket nobody_ = testing::loopback_socket();
+    const base::UdpSocket silent_host_ = testing::loopback_socket();
     const base::TcpListener tcp_relay_ = base::TcpListener::bind(testing::kLoopback).value();
     protocol::RelayOffer offer_;
 };
@@ -327,7 +327,7 @@ TEST_F(HostBehindRelay, IsFoundByIdAlone) {
 
 TEST_F(HostBehindRelay, IsReachedThroughTheRelayIfNotDirectly) {
     host_.start();
-    offer_.host_addr = nobody_.local_address().value();
+    offer_.host_addr = silent_host_.local_address().value();
     offer_.addr = *host_.params().direct_address;  // the relay forwards everything to this address
     EXPECT_EQ(connect(), "Relay");
 
@@ -364,7 +364,7 @@ TEST_F(HostBehindRelay, ReportsImmediatelyThatItIsBusy) {
 
 TEST_F(HostBehindRelay, IsSoonReachedOverTcpIfThereIsNoDirectPath) {
     offer_.tcp_relay = true;
-    offer_.host_addr = nobody_.local_address().value();
+    offer_.host_addr = silent_host_.local_address().value();
     const auto relay = base::Thread::start("tcp relay", [&] {
         serve_over_tcp([this](const Frame& frame) {
             const bool session_has_begun = (frame.flags & Frame::kFlagEncrypted) != 0;
@@ -385,7 +385,7 @@ TEST_F(HostBehindRelay, IsReachedThroughTheRelayImmediatelyIfNothingCanBeSentToI
     offer_.addr = *host_.params().direct_address;
     Duration shortest = 20s;
     for (int i = 0; i < 3; ++i) {
-        LastGoodPaths::of_process().forget(host_.host.identity.device_id);
+        LastGoodPaths::instance().forget(host_.host.identity.device_id);
         const Instant start = base::monotonic_now();
         const auto relay = base::Thread::start("tcp relay", [&] {
             (void)tcp_relay_.accept(start + 3s);
@@ -484,7 +484,7 @@ struct RefusingCustody : transport::ConnectionSigner {
 TEST(Connect, KeyCustodySignsInsteadOfTheDeviceKey) {
     const testing::HomeWithKeyStore home;
     const auto key = generate_controller_key("account-1", "laptop").value();
-    const auto custody = load_controller_key_for_session(key, SigningSessions::of_process().ticket()).value();
+    const auto custody = load_controller_key_for_session(key, SigningSessions::instance().ticket()).value();
     UdpHost host;
     host.host.trusted = {custody->public_key()};
     host.start();

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "base/environment.h"
-#include "base/immortal.h"
+#include "base/make_leaked.h"
 #include "base/thread.h"
 #include "transport/persisted_selection.h"
 #include "transport/relay_directory.h"
@@ -13,8 +13,8 @@
 namespace quillomar::client {
 namespace {
 
-constexpr std::uint32_t kLeastSamples = 5;
-constexpr std::uint32_t kMostSamples = 10;
+constexpr std::uint32_t kMinSamples = 5;
+constexpr std::uint32_t kMaxSamples = 10;
 constexpr std::uint64_t kPersistedLifetime = 86'400;  // seconds
 
 std::uint64_t unix_seconds() { return base::unix_time_ms() / 1000; }
@@ -29,7 +29,7 @@ std::optional<std::string> persisted_region(const protocol::PopDirectoryPayload&
 }
 
 transport::PopSelectorConfig for_entry(transport::PopSelectorConfig config) {
-    config.samples_per_pop = std::clamp(config.samples_per_pop, kLeastSamples, kMostSamples);
+    config.samples_per_pop = std::clamp(config.samples_per_pop, kMinSamples, kMaxSamples);
     config.failure_rounds = 1;  // switch immediately if the relay fails, because the user is waiting
     return config;
 }
@@ -46,8 +46,8 @@ std::filesystem::path default_state_path() {
     return base::application_support_folder() / "selected-pop.state";
 }
 
-EntrySelection& EntrySelection::of_process() {
-    static auto& selection = base::immortal<EntrySelection>();
+EntrySelection& EntrySelection::instance() {
+    static auto& selection = base::make_leaked<EntrySelection>();
     return selection;
 }
 
@@ -96,11 +96,11 @@ std::optional<protocol::PopEndpoint> EntrySelection::current(const protocol::Pop
     return entry && entry->enabled ? std::optional(*entry) : std::nullopt;
 }
 
-ChoiceMeanwhile::ChoiceMeanwhile(const protocol::PopDirectoryPayload& directory,
-                                 const transport::PopSelectorConfig& config, bool persist,
-                                 const std::string& asked) {
+BackgroundRelaySelection::BackgroundRelaySelection(const protocol::PopDirectoryPayload& directory,
+                                                   const transport::PopSelectorConfig& config, bool persist,
+                                                   const std::string& asked) {
     auto choose = [=, made = made_] {
-        auto choice = EntrySelection::of_process().choose_entry_pop(directory, config, persist);
+        auto choice = EntrySelection::instance().choose_entry_pop(directory, config, persist);
         if (choice && choice->selected.endpoint.region != asked) made->prefers_another.request_stop();
         made->choice.send(std::move(choice));
     };
@@ -112,6 +112,6 @@ ChoiceMeanwhile::ChoiceMeanwhile(const protocol::PopDirectoryPayload& directory,
     }
 }
 
-EntrySelection::Result ChoiceMeanwhile::take() const { return *made_->choice.recv(); }
+EntrySelection::Result BackgroundRelaySelection::take() const { return *made_->choice.recv(); }
 
 }  // namespace quillomar::client

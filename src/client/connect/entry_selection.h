@@ -21,7 +21,7 @@ class EntrySelection {
  public:
     using Result = std::expected<EntryChoice, transport::PopSelectorError>;
 
-    static EntrySelection& of_process();
+    static EntrySelection& instance();
 
     /// If `persist` is true, considers the choice of the last run and saves the new one.
     Result choose_entry_pop(const protocol::PopDirectoryPayload& directory,
@@ -56,10 +56,11 @@ class EntrySelection {
 };
 
 /// Measures the relays and chooses one on another thread, while the relay `asked` is already being used.
-class ChoiceMeanwhile {
+class BackgroundRelaySelection {
  public:
-    ChoiceMeanwhile(const protocol::PopDirectoryPayload& directory,
-                    const transport::PopSelectorConfig& config, bool persist, const std::string& asked);
+    BackgroundRelaySelection(const protocol::PopDirectoryPayload& directory,
+                             const transport::PopSelectorConfig& config, bool persist,
+                             const std::string& asked);
 
     /// Stop is requested when a different relay was chosen.
     std::stop_token prefers_another() const { return made_->prefers_another.get_token(); }

@@ -4,15 +4,15 @@
 
 #include "base/guarded.h"
 #include "base/hex.h"
-#include "base/immortal.h"
 #include "base/json_part.h"
+#include "base/make_leaked.h"
 #include "protocol/relay/relay_fields.h"
 
 namespace quillomar::client {
 namespace {
 
-constexpr std::size_t kMostPins = 10'000;
-constexpr std::size_t kMostOtherIdentities = 7;
+constexpr std::size_t kMaxPins = 10'000;
+constexpr std::size_t kMaxOtherIdentities = 7;
 constexpr std::uint64_t kFileVersion = 3;
 constexpr std::uint64_t kFormerVersion = 2;  // contains only one identity
 
@@ -104,7 +104,7 @@ bool merge_fed_pins(FedPins& pins, const FedPins& others) {
         pin = {pin.federated || other.federated, std::max(pin.last_seen_us, other.last_seen_us)};
     }
     bool forgot = false;
-    while (pins.size() > kMostPins) {
+    while (pins.size() > kMaxPins) {
         pins.erase(
             std::ranges::min_element(pins, {}, [](const auto& entry) { return entry.second.last_seen_us; }));
         forgot = true;
@@ -116,7 +116,7 @@ std::optional<crypto::Secret32> fed_pin_mac_key(const transport::ConnectionSigne
     using Derived = std::optional<std::pair<crypto::Ed25519PublicKey, crypto::Secret32>>;
     static auto& last =
         // cached, because a custody may ask the user for each signature
-        base::immortal<base::Guarded<Derived>>();
+        base::make_leaked<base::Guarded<Derived>>();
     const auto public_key = signer.public_key();
     if (const auto known = last.get(); known && known->first == public_key) return known->second;
     const auto signature = signer.sign(bytes_of(kSignedLabel));
@@ -149,7 +149,7 @@ std::optional<FedPinFile> FedPinFile::read(std::string_view text, const crypto::
 }
 
 std::string FedPinFile::write(const FedPins& own) {
-    while (others_.size() > kMostOtherIdentities) drop_oldest(others_);
+    while (others_.size() > kMaxOtherIdentities) drop_oldest(others_);
     Partition records;
     for (const auto& [host_id, pin] : own)
         records[host_id] = {pin.federated, pin.last_seen_us, mac_of(key_, host_id, pin)};

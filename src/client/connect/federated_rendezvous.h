@@ -1,11 +1,11 @@
 #pragma once
 
-#include "client/connect/relay_talk.h"
+#include "client/connect/relay_client.h"
 #include "protocol/relay/federated_reply.h"
 
 namespace quillomar::client {
 
-struct FederatedQuestion {
+struct FederatedRendezvousParams {
     crypto::Ed25519PublicKey pop_key{};
     std::uint64_t connection_id = 0;
     std::string host_id;
@@ -16,6 +16,6 @@ struct FederatedQuestion {
 /// Asks the relay to prepare a connection through the relay in the host's region. The relay may first require
 /// proof that the controller receives at its address. With rv=2, it must.
 std::expected<protocol::FederatedReply, transport::ConnectError> federated_rendezvous_exchange(
-    RelayTalk& talk, const FederatedQuestion& question);
+    RelayClient& relay_client, const FederatedRendezvousParams& params);
 
 }  // namespace quillomar::client

@@ -7,8 +7,8 @@
 #include "base/environment.h"
 #include "base/file_lock.h"
 #include "base/guarded.h"
-#include "base/immortal.h"
 #include "base/json_record.h"
+#include "base/make_leaked.h"
 #include "base/stored_file.h"
 #include "transport/connection_diagnostics.h"
 
@@ -39,7 +39,7 @@ struct ManifestHostFloorFields {
 };
 
 base::Guarded<HostFloorState>& state_of_process() {
-    static auto& state = base::immortal<base::Guarded<HostFloorState>>();
+    static auto& state = base::make_leaked<base::Guarded<HostFloorState>>();
     return state;
 }
 
@@ -53,8 +53,8 @@ HostFloorState raise_in_process(const HostFloorState& state) {
 }
 
 /// Returns the reason why a manifest's floor is invalid, or an empty string if it is valid.
-std::string_view fault_of(const std::optional<HostVersion>& latest, bool has_floor,
-                          const std::optional<HostVersion>& floor) {
+std::string_view invalid_floor_reason(const std::optional<HostVersion>& latest, bool has_floor,
+                                      const std::optional<HostVersion>& floor) {
     if (!has_floor) return "enforce_without_floor";
     if (!floor) return "floor_not_canonical";
     if (!latest) return "latest_not_canonical";
@@ -94,7 +94,7 @@ std::optional<HostFloorState> observe_manifest_entry(std::string_view latest,
     if (!min_supported_host && !enforce) return std::nullopt;
     const auto floor = HostVersion::parse_canonical(min_supported_host.value_or(""));
     const std::string_view fault =
-        fault_of(HostVersion::parse_canonical(latest), min_supported_host.has_value(), floor);
+        invalid_floor_reason(HostVersion::parse_canonical(latest), min_supported_host.has_value(), floor);
     if (fault.empty()) return HostFloorState{floor, enforce};
     fmt::print(stderr,
                "[Quillomar][host-floor] IGNORING the manifest host floor ({}): min_supported_host={} "

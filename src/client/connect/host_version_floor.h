@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "base/io_error.h"
-#include "client/live/host_version_check.h"
+#include "client/session/host_version_check.h"
 #include "protocol/control/host_version.h"
 
 /// The oldest host version that this client accepts. It is published in the update manifest and saved in a

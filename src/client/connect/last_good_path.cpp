@@ -1,6 +1,6 @@
 #include "client/connect/last_good_path.h"
 
-#include "base/immortal.h"
+#include "base/make_leaked.h"
 
 namespace quillomar::client {
 namespace {
@@ -9,8 +9,8 @@ constexpr Duration kLifetime = 600s;
 
 }  // namespace
 
-LastGoodPaths& LastGoodPaths::of_process() {
-    static auto& paths = base::immortal<LastGoodPaths>();
+LastGoodPaths& LastGoodPaths::instance() {
+    static auto& paths = base::make_leaked<LastGoodPaths>();
     return paths;
 }
 

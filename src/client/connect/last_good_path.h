@@ -13,7 +13,7 @@ namespace quillomar::client {
 /// can skip all other paths, but only once and within ten minutes. Thread-safe.
 class LastGoodPaths {
  public:
-    static LastGoodPaths& of_process();
+    static LastGoodPaths& instance();
 
     void record_last_good(const std::string& host_id, ConnectionPath path, Instant now);
     bool take_relay_fast_path(const std::string& host_id, Instant now);

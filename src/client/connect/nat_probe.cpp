@@ -9,7 +9,7 @@ namespace {
 
 using protocol::ClientNatType;
 
-constexpr Duration kPatience = 500ms;
+constexpr Duration kTimeout = 500ms;
 
 }  // namespace
 
@@ -26,7 +26,7 @@ std::expected<base::SocketAddress, std::string> resolve_for(const base::UdpSocke
 
 NatProbe::NatProbe(const base::UdpSocket& socket, const base::SocketAddress& rendezvous_address,
                    const protocol::PopEndpoint* selected_pop)
-    : deadline_(base::monotonic_now() + kPatience) {
+    : deadline_(base::monotonic_now() + kTimeout) {
     if (!selected_pop) return;
     const auto second = resolve_for(socket, selected_pop->tcp_addr);
     if (!second || *second == rendezvous_address) return;
@@ -50,11 +50,11 @@ bool NatProbe::take(ByteView datagram, const base::SocketAddress& source) {
     return true;
 }
 
-ClientNatType NatProbe::result(const RelayTalk& talk) const {
+ClientNatType NatProbe::result(const RelayClient& relay_client) const {
     const auto complete = [&] {
         return std::ranges::all_of(ports_, [](const Port& port) { return port.sees.has_value(); });
     };
-    talk.listen_until(deadline_, complete);
+    relay_client.dispatch_until(deadline_, complete);
     if (ports_.empty() || !complete()) return ClientNatType::Unknown;
     return ports_[0].sees == ports_[1].sees ? ClientNatType::Cone : ClientNatType::Symmetric;
 }

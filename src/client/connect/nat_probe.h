@@ -3,7 +3,7 @@
 #include <expected>
 #include <string>
 
-#include "client/connect/relay_talk.h"
+#include "client/connect/relay_client.h"
 #include "protocol/relay/pop_directory.h"
 #include "protocol/relay/rendezvous_request.h"
 #include "protocol/relay/stun_binding.h"
@@ -26,8 +26,9 @@ class NatProbe {
 
     /// Returns false if the datagram isn't an answer to this probe.
     bool take(ByteView datagram, const base::SocketAddress& source);
-    /// Blocks until both answers have arrived or the time is up. `talk` must pass its datagrams to take().
-    protocol::ClientNatType result(const RelayTalk& talk) const;
+    /// Blocks until both answers have arrived or the time is up. `relay_client` must pass its datagrams to
+    /// take().
+    protocol::ClientNatType result(const RelayClient& relay_client) const;
 
  private:
     struct Port {

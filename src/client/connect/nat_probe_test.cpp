@@ -24,9 +24,9 @@ TEST(NatProbe, ComparesTheAddressesSeenByTwoPorts) {
     const auto type = [&](const ScriptedRelay& second) {
         const auto entry = second.entry();
         NatProbe probe(socket, first.address(), &entry);
-        RelayTalk talk(socket, first.address(), 5s);
-        talk.add([&](ByteView datagram, const auto& source) { return probe.take(datagram, source); });
-        return probe.result(talk);
+        RelayClient relay_client(socket, first.address(), 5s);
+        relay_client.add([&](ByteView datagram, const auto& source) { return probe.take(datagram, source); });
+        return probe.result(relay_client);
     };
     EXPECT_EQ(type(same), ClientNatType::Cone);
     EXPECT_EQ(type(other), ClientNatType::Symmetric);

@@ -1,4 +1,4 @@
-#include "client/connect/relay_talk.h"
+#include "client/connect/relay_client.h"
 
 #include <gtest/gtest.h>
 
@@ -12,7 +12,7 @@ namespace {
 class FloodingRelayTest : public ::testing::Test {
  protected:
     FloodingRelayTest() {
-        talk_.add([this](ByteView datagram, const base::SocketAddress&) {
+        relay_client_.add([this](ByteView datagram, const base::SocketAddress&) {
             if (base::monotonic_now() < start_ + 5s) send(datagram);
             return true;
         });
@@ -25,16 +25,16 @@ class FloodingRelayTest : public ::testing::Test {
 
     const Instant start_ = base::monotonic_now();
     const base::UdpSocket relay_ = testing::loopback_socket(), controller_ = testing::loopback_socket();
-    RelayTalk talk_{controller_, relay_.local_address().value(), 200ms};
+    RelayClient relay_client_{controller_, relay_.local_address().value(), 200ms};
 };
 
 TEST_F(FloodingRelayTest, DoesntDelayARequestBeyondItsTimeout) {
-    EXPECT_FALSE(talk_.ask(bytes_of("request"), {"reply", "reply", 100ms}));
+    EXPECT_FALSE(relay_client_.ask(bytes_of("request"), {"reply", "reply", 100ms}));
     EXPECT_LT(elapsed(), 3s);
 }
 
 TEST_F(FloodingRelayTest, DoesntDelayListenersBeyondTheirDeadline) {
-    talk_.listen_until(start_ + 200ms, [] { return false; });
+    relay_client_.dispatch_until(start_ + 200ms, [] { return false; });
     EXPECT_LT(elapsed(), 3s);
 }
 

@@ -1,14 +1,14 @@
 #pragma once
 
-#include "client/connect/fed_expectations.h"
-#include "client/connect/relay_talk.h"
+#include "client/connect/federated_hosts.h"
+#include "client/connect/relay_client.h"
 #include "protocol/relay/federated_reply.h"
 #include "protocol/relay/pop_directory.h"
 #include "protocol/relay/rendezvous_request.h"
 
 namespace quillomar::client {
 
-struct RendezvousQuestion {
+struct RendezvousParams {
     std::string host_id;
     std::string client_id;
     std::uint16_t udp_port = 0;
@@ -16,7 +16,7 @@ struct RendezvousQuestion {
     std::function<protocol::ClientNatType()> nat = [] { return protocol::ClientNatType::Unknown; };
     crypto::Ed25519PublicKey controller{};
     bool rv2 = false;
-    FedExpectations::Key pin_key;  ///< only used with rv=2
+    FederatedHosts::Key pin_key;  ///< only used with rv=2
 };
 
 /// How to reach the host.
@@ -28,6 +28,6 @@ struct RendezvousDecision {
 
 /// Requests the host's addresses from the selected relay. Accepts only answers that the relay has signed.
 std::expected<RendezvousDecision, transport::ConnectError> request_peer(
-    RelayTalk& talk, const protocol::PopEndpoint* selected_pop, const RendezvousQuestion& question);
+    RelayClient& relay_client, const protocol::PopEndpoint* selected_pop, const RendezvousParams& params);
 
 }  // namespace quillomar::client

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/testing/environment.h"
-#include "base/testing/patience.h"
+#include "base/testing/eventually.h"
 #include "base/testing/temporary_folder.h"
 #include "client/testing/scripted_relay.h"
 #include "protocol/relay/federation_request.h"
@@ -52,13 +52,13 @@ class RendezvousTest : public ::testing::Test {
     std::uint64_t connection_id() const { return *crypto::derive_connection_id(question_.host_id); }
 
     std::expected<RendezvousDecision, transport::ConnectError> ask(const ScriptedRelay& relay,
-                                                                   Duration patience = 5s) {
+                                                                   Duration timeout = 5s) {
         const auto entry = relay.entry();
-        RelayTalk talk(socket_, relay.address(), patience);
-        return request_peer(talk, &entry, question_);
+        RelayClient relay_client(socket_, relay.address(), timeout);
+        return request_peer(relay_client, &entry, question_);
     }
-    std::string refusal(const ScriptedRelay& relay, Duration patience = 5s) {
-        const auto decision = ask(relay, patience);
+    std::string refusal(const ScriptedRelay& relay, Duration timeout = 5s) {
+        const auto decision = ask(relay, timeout);
         return decision ? "" : transport::message(decision.error());
     }
 
@@ -66,7 +66,7 @@ class RendezvousTest : public ::testing::Test {
     testing::TemporaryFolder folder_;
     testing::ScopedEnvironment environment_;
     base::UdpSocket socket_ = testing::loopback_socket();
-    RendezvousQuestion question_;
+    RendezvousParams question_;
 };
 
 TEST_F(RendezvousTest, ProvesItsAddressAndReceivesTheHosts) {
@@ -88,17 +88,17 @@ TEST_F(RendezvousTest, ProvesItsAddressAndReceivesTheHosts) {
 }
 
 TEST_F(RendezvousTest, ToleratesLostStrayAndOutdatedDatagrams) {
-    const base::UdpSocket stranger = testing::loopback_socket();
+    const base::UdpSocket unknown_peer = testing::loopback_socket();
     const base::SocketAddress own = socket_.local_address().value();
     int lost = 0;
     const ScriptedRelay relay([&](ByteView question, const auto&) {
-        EXPECT_TRUE(stranger.send_to({}, own));
+        EXPECT_TRUE(unknown_peer.send_to({}, own));
         if (lost++ == 0) return std::vector<std::string>();
         const Bytes probe = protocol::build_stun_binding_request({});
         const Bytes mapped = protocol::build_stun_binding_response(probe, own).value();
         return std::vector{std::string(text_of(mapped)), offer(question)};
     });
-    EXPECT_TRUE(stranger.send_to(bytes_of("left over"), own));
+    EXPECT_TRUE(unknown_peer.send_to(bytes_of("left over"), own));
     const auto decision = ask(relay);
     ASSERT_TRUE(decision) << transport::message(decision.error());
     EXPECT_EQ(decision->offer.host_addr, kHost);
@@ -130,12 +130,12 @@ TEST_F(RendezvousTest, EchoesAChallengeWhileWaitingForTheReply) {
     const ScriptedRelay relay([&](ByteView question, const auto&) {
         return protocol::Frame::decode(question) ? challenge(question) : std::vector{offer(question)};
     });
-    auto echo = CandidateCookieEcho::offer(socket_, relay.address(), connection_id());
+    auto echo = RelayAddressProof::offer(socket_, relay.address(), connection_id());
     ASSERT_TRUE(echo);
-    RelayTalk talk(socket_, relay.address(), 5s);
-    talk.add([&](ByteView datagram, const auto& source) { return echo->answer(datagram, source); });
+    RelayClient relay_client(socket_, relay.address(), 5s);
+    relay_client.add([&](ByteView datagram, const auto& source) { return echo->answer(datagram, source); });
     const auto entry = relay.entry();
-    ASSERT_TRUE(request_peer(talk, &entry, question_));
+    ASSERT_TRUE(request_peer(relay_client, &entry, question_));
     EXPECT_TRUE(echo->completed());
     EXPECT_THAT(relay.questions(), kHasEcho);
 }
@@ -145,9 +145,9 @@ TEST_F(RendezvousTest, ProvesItsAddressEvenIfTheFirstChallengeIsLost) {
     const ScriptedRelay relay([&](ByteView offer, const auto&) {
         return ++offers == 1 ? std::vector<std::string>() : challenge(offer);
     });
-    show_address(socket_, relay.address(), connection_id());
+    prove_address(socket_, relay.address(), connection_id());
     EXPECT_TRUE(
-        testing::comes_true("the echo", [&] { return ::testing::Value(relay.questions(), kHasEcho); }));
+        testing::eventually("the echo", [&] { return ::testing::Value(relay.questions(), kHasEcho); }));
 }
 
 TEST_F(RendezvousTest, AcceptsOnlyRepliesSignedForThisRequest) {
@@ -169,9 +169,9 @@ TEST_F(RendezvousTest, AcceptsOnlyRepliesSignedForThisRequest) {
     }
     const ScriptedRelay silent([](ByteView, const auto&) { return std::vector<std::string>(); });
     EXPECT_EQ(refusal(silent, 10ms), "rendezvous: waiting for ZQ-RV1 relay reply: UDP receive timed out");
-    RelayTalk talk(socket_, silent.address(), 5s);
-    const auto nobody = request_peer(talk, nullptr, question_);
-    EXPECT_EQ(transport::message(nobody.error()), "rendezvous: selected POP missing ed25519_pubkey");
+    RelayClient relay_client(socket_, silent.address(), 5s);
+    const auto no_key = request_peer(relay_client, nullptr, question_);
+    EXPECT_EQ(transport::message(no_key.error()), "rendezvous: selected POP missing ed25519_pubkey");
 }
 
 TEST_F(RendezvousTest, FindsAHostThatMovedFromAnotherRegion) {
@@ -216,8 +216,8 @@ TEST_F(RendezvousTest, AcceptsRelaysWhoseClocksDiffer) {
     });
     protocol::PopEndpoint entry = second.entry();
     entry.ed25519_pubkey = base::to_hex(crypto::default_suite().ed25519_public_from_secret(key));
-    RelayTalk talk(socket_, second.address(), 5s);
-    const auto decision = request_peer(talk, &entry, question_);
+    RelayClient relay_client(socket_, second.address(), 5s);
+    const auto decision = request_peer(relay_client, &entry, question_);
     EXPECT_TRUE(decision) << transport::message(decision.error());
 }
 

@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/environment.h"
-#include "base/words.h"
+#include "base/strings.h"
 
 namespace quillomar::client {
 namespace {
@@ -15,8 +15,8 @@ constexpr const char* kVariable = "QUILLOMAR_CONNECT_RV2";
 std::optional<bool> rv2_env_state() {
     const auto value = base::trimmed_environment(kVariable);
     if (!value) return std::nullopt;
-    if (base::is_any_of(*value, {"1", "true", "yes", "on"})) return true;
-    if (base::is_any_of(*value, {"0", "false", "no", "off"})) return false;
+    if (base::equals_any_ignoring_case(*value, {"1", "true", "yes", "on"})) return true;
+    if (base::equals_any_ignoring_case(*value, {"0", "false", "no", "off"})) return false;
     fmt::print(
         stderr,
         "{}: unrecognised value \"{}\" (expected one of 1/true/yes/on or 0/false/no/off) — ignoring it and deferring to the account setting\n",

@@ -1,6 +1,6 @@
 #include "client/connect/reply_replays.h"
 
-#include "base/immortal.h"
+#include "base/make_leaked.h"
 
 namespace quillomar::client {
 namespace {
@@ -9,8 +9,8 @@ constexpr std::uint64_t kReplyLifetimeUs = 300'000'000;
 
 }  // namespace
 
-RendezvousReplyReplays& RendezvousReplyReplays::of_process() {
-    static auto& replays = base::immortal<RendezvousReplyReplays>();
+RendezvousReplyReplays& RendezvousReplyReplays::instance() {
+    static auto& replays = base::make_leaked<RendezvousReplyReplays>();
     return replays;
 }
 
@@ -24,12 +24,12 @@ Outcome<std::string> RendezvousReplyReplays::record(const crypto::Ed25519PublicK
             known->second = timestamp_us;
             return {};
         }
-        if (newest.size() >= kMost) {
+        if (newest.size() >= kMaxReplies) {
             std::erase_if(newest, [&](const auto& entry) {
                 return timestamp_us > kReplyLifetimeUs && entry.second < timestamp_us - kReplyLifetimeUs;
             });
         }
-        if (newest.size() >= kMost) return fail(std::string("ZQ-RV1 reply replay cache full"));
+        if (newest.size() >= kMaxReplies) return fail(std::string("ZQ-RV1 reply replay cache full"));
         newest.emplace(std::tuple(relay, host_id, connection_id), timestamp_us);
         return {};
     });

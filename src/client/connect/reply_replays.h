@@ -14,9 +14,9 @@ namespace quillomar::client {
 /// relay has its own clock, so only replies of the same relay are compared. Thread-safe.
 class RendezvousReplyReplays {
  public:
-    static constexpr std::size_t kMost = 50'000;
+    static constexpr std::size_t kMaxReplies = 50'000;
 
-    static RendezvousReplyReplays& of_process();
+    static RendezvousReplyReplays& instance();
 
     /// Fails if the reply isn't newer than the relay's previous one, or if too many hosts are remembered.
     Outcome<std::string> record(const crypto::Ed25519PublicKey& relay, const std::string& host_id,

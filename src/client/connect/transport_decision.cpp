@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/environment.h"
-#include "base/words.h"
+#include "base/strings.h"
 
 namespace quillomar::client {
 
@@ -39,8 +39,8 @@ std::expected<std::string, transport::ConnectError> selected_pop_region_for_tcp(
 }
 
 bool force_relay_enabled() {
-    return base::is_any_of(base::environment("QUILLOMAR_CONNECT_FORCE_RELAY").value_or(""),
-                           {"1", "on", "yes", "true"});
+    return base::equals_any_ignoring_case(base::environment("QUILLOMAR_CONNECT_FORCE_RELAY").value_or(""),
+                                          {"1", "on", "yes", "true"});
 }
 
 }  // namespace quillomar::client

@@ -19,7 +19,7 @@ std::optional<base::SocketAddress> direct_candidate(const protocol::RelayOffer& 
 /// directory has none. Doesn't change the offer if `selected_pop` is nullptr.
 void apply_directory_transport_caps(protocol::RelayOffer& offer, const protocol::PopEndpoint* selected_pop);
 
-/// Returns the address at which the relay expects the messages of CandidateCookieEcho.
+/// Returns the address at which the relay expects the messages of RelayAddressProof.
 std::optional<base::SocketAddress> resolve_pop_relay_addr(const protocol::PopEndpoint& pop);
 
 /// Returns the region for the signed request to a relay's TCP port.

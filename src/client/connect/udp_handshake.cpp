@@ -19,14 +19,15 @@ constexpr std::size_t kReceiveBuffer = 4 << 20;
 
 /// Time that the host may need for an answer in the first attempt. Each further attempt allows half of it
 /// more.
-constexpr Duration kHostThinks = 150ms;
-constexpr Duration kBetweenAttempts = 150ms;
+constexpr Duration kHostResponseTime = 150ms;
+constexpr Duration kAttemptInterval = 150ms;
 constexpr int kTries = 4;  ///< per message of an attempt
 /// With a password, messages are repeated more often instead of starting another attempt: a host accepts only
 /// one unauthenticated controller per address, and may still be busy with the previous attempt.
 constexpr int kTriesWithPassword = 10;
-constexpr int kRefusals = 3;          ///< a host may need a moment to end its last session
-constexpr Duration kNextLook = 10ms;  ///< interval for checking whether the host has answered on another path
+constexpr int kRefusals = 3;  ///< a host may need a moment to end its last session
+constexpr Duration kPathCheckInterval =
+    10ms;  ///< interval for checking whether the host has answered on another path
 
 /// Returns true for frames of the session. The host has then already started it, but its last handshake
 /// message got lost.
@@ -42,36 +43,37 @@ class Attempt : public transport::UdpFrameTransport {
  public:
     struct Limits {
         int tries;  ///< per message
-        Duration host_thinks;
+        Duration host_response_time;
         Instant start;  ///< start of the first attempt
         Instant first_answer;
         Instant deadline;
     };
-    Attempt(const Approach& approach, const base::SocketAddress& host, const protocol::CandidateNonce& nonce,
-            const Limits& limits)
-        : UdpFrameTransport(approach.socket, host),
-          approach_(approach),
+    Attempt(const ConnectionAttempt& connection_attempt, const base::SocketAddress& host,
+            const protocol::CandidateNonce& nonce, const Limits& limits)
+        : UdpFrameTransport(connection_attempt.socket, host),
+          attempt_(connection_attempt),
           nonce_(nonce),
           limits_(limits),
-          answer_takes_(limits.host_thinks) {}
+          answer_time_(limits.host_response_time) {}
 
     Outcome<ConnectError> send_frame(const protocol::Frame& frame) override {
         last_ = frame;
         sent_at_ = base::monotonic_now();
         // Some hosts end the session if they receive another ClientAuth after they have accepted the first
         // one.
-        repeat_every_ = frame.payload_type == PayloadType::HsClientAuth ? answer_takes_ : limits_.host_thinks;
+        repeat_every_ =
+            frame.payload_type == PayloadType::HsClientAuth ? answer_time_ : limits_.host_response_time;
         repeat_at_ = sent_at_ + repeat_every_;
         const int tries = is_first_hello() ? kTries : limits_.tries;
         give_up_at_ = is_first_hello() ? limits_.first_answer : limits_.deadline;
-        if (!password_shown()) give_up_at_ = std::min(give_up_at_, sent_at_ + tries * answer_takes_);
+        if (!password_shown()) give_up_at_ = std::min(give_up_at_, sent_at_ + tries * answer_time_);
         return UdpFrameTransport::send_frame(frame);
     }
 
     std::expected<DrainedFrame, ConnectError> recv_frame_for_handshake_drain(Instant deadline) override {
         if (host_auth_came_ && early_finished_) return *std::exchange(early_finished_, std::nullopt);
         auto arrived = receive(deadline);
-        if (!arrived && denial_ && !approach_.is_overtaken()) {
+        if (!arrived && denial_ && !attempt_.other_path_answered_first()) {
             timed_out_ = false;
             return *std::exchange(denial_, std::nullopt);
         }
@@ -89,24 +91,24 @@ class Attempt : public transport::UdpFrameTransport {
                 return transport::Stray{};
             denial_ = *frame;
             const Instant answer_is_due =
-                std::max(base::monotonic_now() + limits_.host_thinks, sent_at_ + answer_takes_);
+                std::max(base::monotonic_now() + limits_.host_response_time, sent_at_ + answer_time_);
             give_up_at_ = std::min(give_up_at_, answer_is_due);
             return transport::Stray{};
         }
         if (auto refusal = refusal_in(*frame); refusal && answered_ && !password_shown()) {
             // Anyone on the network can forge a refusal, so a genuine answer may still arrive.
             refusal_ = std::move(refusal);
-            give_up_at_ = std::min(give_up_at_, base::monotonic_now() + limits_.host_thinks);
+            give_up_at_ = std::min(give_up_at_, base::monotonic_now() + limits_.host_response_time);
         }
         if (type == PayloadType::HsHelloRetryCookie) {
             // A host that receives the first hello twice sends two cookies.
             if (!is_first_hello()) return transport::Stray{};
-            if (!approach_.may_go_on()) return give_up();
+            if (!attempt_.claim_first_answer()) return give_up();
             answered_ = true;
             const Instant now = base::monotonic_now();
             const auto retry = protocol::parse_hello_retry_cookie(frame->payload);
             if (retry && retry->candidate_nonce == nonce_) {
-                answer_takes_ += now - sent_at_;
+                answer_time_ += now - sent_at_;
             } else {  // answer to an earlier attempt: the round trip takes longer than expected
                 give_up_at_ = std::min(limits_.deadline, now + (now - limits_.start));
             }
@@ -143,23 +145,24 @@ class Attempt : public transport::UdpFrameTransport {
     std::expected<DrainedFrame, ConnectError> receive(Instant deadline) {
         while (true) {
             const Instant now = base::monotonic_now();
-            if (now >= std::min(give_up_at_, deadline) || approach_.is_overtaken()) return give_up();
+            if (now >= std::min(give_up_at_, deadline) || attempt_.other_path_answered_first())
+                return give_up();
             if (now >= repeat_at_) {
                 TRY_DO(UdpFrameTransport::send_frame(last_));
                 repeat_at_ = now + repeat_every_;
             }
             Instant next = std::min({give_up_at_, repeat_at_, deadline});
-            if (approach_.first_answered && !answered_) next = std::min(next, now + kNextLook);
+            if (attempt_.first_answered && !answered_) next = std::min(next, now + kPathCheckInterval);
             auto received = UdpFrameTransport::recv_frame_for_handshake_drain(next);
             if (received ? !belongs_to_session(*received) : !transport::is_timeout(received.error()))
                 return received;
         }
     }
 
-    const Approach& approach_;
+    const ConnectionAttempt& attempt_;
     const protocol::CandidateNonce nonce_;
     const Limits limits_;
-    Duration answer_takes_;  ///< includes the round trip once it is known
+    Duration answer_time_;  ///< includes the round trip once it is known
     protocol::Frame last_;
     Instant sent_at_;
     Duration repeat_every_;
@@ -197,35 +200,37 @@ std::expected<std::shared_ptr<base::UdpSocket>, ConnectError> open_socket(const 
     return socket;
 }
 
-std::expected<transport::ControllerSessions, ConnectError> run_udp_handshake(Approach& approach,
-                                                                             const base::SocketAddress& host,
-                                                                             Duration first_answer) {
+std::expected<transport::ControllerSessions, ConnectError> run_udp_handshake(
+    ConnectionAttempt& connection_attempt, const base::SocketAddress& host, Duration first_answer) {
     const Instant start = base::monotonic_now();
-    const Instant deadline = start + approach.params.timeout;
-    Instant limit = start + std::min(first_answer, approach.params.timeout);
-    const int tries = approach.params.password ? kTriesWithPassword : kTries;
+    const Instant deadline = start + connection_attempt.params.timeout;
+    Instant limit = start + std::min(first_answer, connection_attempt.params.timeout);
+    const int tries = connection_attempt.params.password ? kTriesWithPassword : kTries;
     int refusals = 0;
     for (int number = 1;; ++number) {
         protocol::CandidateNonce nonce;
         crypto::fill_random(nonce);
-        Attempt attempt(approach, host, nonce,
-                        {tries, kHostThinks * (number + 1) / 2, start, limit, deadline});
-        auto keys = transport::run_controller_handshake(attempt, approach.signer, approach.handshake(nonce));
+        Attempt attempt(connection_attempt, host, nonce,
+                        {tries, kHostResponseTime * (number + 1) / 2, start, limit, deadline});
+        auto keys = transport::run_controller_handshake(attempt, connection_attempt.signer,
+                                                        connection_attempt.handshake(nonce));
         if (keys) return keys;
-        approach.password_shown |= attempt.password_shown();
+        connection_attempt.password_shown |= attempt.password_shown();
         if (attempt.answered()) limit = std::min(deadline, start + 2 * first_answer);
         const Instant now = base::monotonic_now();
-        if (!attempt.timed_out() || attempt.password_shown() || approach.is_overtaken()) return keys;
+        if (!attempt.timed_out() || attempt.password_shown() ||
+            connection_attempt.other_path_answered_first())
+            return keys;
         // A refusal can be caused by an earlier attempt that the host hasn't given up yet. So it only counts
         // if all attempts were refused.
         if (attempt.refusal()) ++refusals;
         const bool time_is_up = now >= limit;
         if (refusals == number && (refusals == kRefusals || time_is_up)) {
-            approach.host_refused = true;
+            connection_attempt.host_refused = true;
             return fail(*attempt.refusal());
         }
         if (time_is_up) return keys;
-        std::this_thread::sleep_until(std::min(now + kBetweenAttempts, limit));
+        std::this_thread::sleep_until(std::min(now + kAttemptInterval, limit));
     }
 }
 

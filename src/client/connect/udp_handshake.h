@@ -1,6 +1,6 @@
 #pragma once
 
-#include "client/connect/roads.h"
+#include "client/connect/connection_attempt.h"
 
 namespace quillomar::client {
 
@@ -12,6 +12,6 @@ std::expected<std::shared_ptr<base::UdpSocket>, transport::ConnectError> open_so
 /// get lost. The host must start to answer within `first_answer`. No attempt starts after twice that time,
 /// because some networks only let small datagrams through.
 std::expected<transport::ControllerSessions, transport::ConnectError> run_udp_handshake(
-    Approach& approach, const base::SocketAddress& host, Duration first_answer);
+    ConnectionAttempt& attempt, const base::SocketAddress& host, Duration first_answer);
 
 }  // namespace quillomar::client

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/words.h"
+#include "base/strings.h"
 
 namespace quillomar::client {
 namespace {
@@ -34,7 +34,7 @@ std::expected<Bytes, ConnectError> ask(FileTransfers& transfers, const FileMessa
 
 std::expected<protocol::FileOpen, ConnectError> FileChannelClient::open_file_channel(
     std::uint64_t transfer_id) const {
-    const protocol::FileOpen wanted{.jobs = FileTransfers::kMostFilesAtATime};
+    const protocol::FileOpen wanted{.jobs = FileTransfers::kMaxConcurrentFiles};
     TRY(const Bytes answer,
         ask(*transfers_, {PayloadType::FileOpen, {transfer_id}, wanted.encode_body()},
             PayloadType::FileOpenAck, {"file open rejected by host", "expected file open ack"}));

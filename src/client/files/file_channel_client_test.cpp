@@ -21,19 +21,19 @@ struct FileChannel : ::testing::Test {
         auto listing = std::async(std::launch::async, [&] {
             return text(client.list_file_directory({.root = "shared", .path = "a", .page_size = 64}, 7));
         });
-        const auto question = FileListDir::decode_body(host.hear()->body).value();
+        const auto question = FileListDir::decode_body(host.receive()->body).value();
         EXPECT_EQ(question.path, "a");
-        host.say(type, 7, std::move(body));
+        host.send(type, 7, std::move(body));
         return listing.get();
     }
 };
 
 TEST_F(FileChannel, RequestsTheSharedFiles) {
     auto granted = std::async(std::launch::async, [&] { return text(client.open_file_channel(5)); });
-    const auto question = host.hear().value();
+    const auto question = host.receive().value();
     EXPECT_EQ(question.payload_type, PayloadType::FileOpen);
     const FileOpen grant{.capabilities = FileOpen::kRead, .jobs = 1, .file_bytes = 2, .queued_bytes = 3};
-    host.say(PayloadType::FileOpenAck, 5, grant.encode_body());
+    host.send(PayloadType::FileOpenAck, 5, grant.encode_body());
     EXPECT_EQ(granted.get(), base::debug(grant));
 
     FileListDirResult listing{
@@ -51,8 +51,8 @@ TEST_F(FileChannel, RepeatsALostRequest) {
     auto listing = std::async(std::launch::async, [&] {
         return text(client.list_file_directory({.root = "shared", .path = ""}, 7));
     });
-    const auto lost = host.hear().value();
-    ASSERT_EQ(host.hear(), lost);
+    const auto lost = host.receive().value();
+    ASSERT_EQ(host.receive(), lost);
     host.refuse(7, "path_denied");
     EXPECT_EQ(listing.get(), "protocol: path_denied");
 }
@@ -61,16 +61,16 @@ TEST_F(FileChannel, RoutesEachMessageToItsTransfer) {
     const auto first = host.transfers->register_transfer(1).value();
     EXPECT_EQ(transport::message(host.transfers->register_transfer(1).error()),
               "protocol: duplicate file transfer id");
-    host.say(PayloadType::FileCancel, 2, {});
+    host.send(PayloadType::FileCancel, 2, {});
     EXPECT_EQ(host.transfers->unrouted_payloads(), 1u);
     host.transfers->on_payload(PayloadType::FileBlock, Bytes{1, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0});
     EXPECT_EQ(transport::message(first.receive_file_payload_by(base::monotonic_now() + 5s).error()),
               "protocol: file block decode failed");
-    for (int i = 0; i < 1030; ++i) host.say(PayloadType::FileCancel, 1, {});
+    for (int i = 0; i < 1030; ++i) host.send(PayloadType::FileCancel, 1, {});
     EXPECT_EQ(host.transfers->dropped_payloads(), 6u);
 
     auto opening = std::async(std::launch::async, [&] { return text(client.open_file_channel(9)); });
-    ASSERT_TRUE(host.hear());
+    ASSERT_TRUE(host.receive());
     host.transfers->end_session();
     EXPECT_EQ(opening.get(), "protocol: file payload timeout");
     EXPECT_EQ(text(client.open_file_channel(9)), "protocol: session disconnected");

@@ -7,8 +7,8 @@
 #include <thread>
 #include <utility>
 
+#include "base/strings.h"
 #include "base/system_call.h"
-#include "base/words.h"
 #include "client/files/file_channel_client.h"
 #include "client/files/pull_destination.h"
 #include "protocol/files/file_progress.h"
@@ -28,9 +28,9 @@ using transport::connect_error::Io;
 using transport::connect_error::Protocol;
 using transport::connect_error::ProtocolDetail;
 
-constexpr Duration kAskAgainAfter = 500ms;  ///< if the host is busy
-constexpr std::size_t kBlocksPerAck = 32;   ///< few enough that the host never has to wait for one
-constexpr Duration kGather = 150us;         ///< time to wait for more blocks before an acknowledgement
+constexpr Duration kRequestInterval = 500ms;  ///< if the host is busy
+constexpr std::size_t kBlocksPerAck = 32;     ///< few enough that the host never has to wait for one
+constexpr Duration kGather = 150us;           ///< time to wait for more blocks before an acknowledgement
 constexpr std::size_t kReadBytes = 256 * 1024;
 constexpr Duration kRequestLifetime = protocol::kFileSilence / 3;
 constexpr std::string_view kAborted = "file transfer aborted by host";
@@ -47,7 +47,7 @@ class FilePull {
 
     std::expected<PulledFile, ConnectError> run() {
         TRY_DO(check_cancelled());
-        TRY_DO(ask_for_file());
+        TRY_DO(request_file());
         TRY_DO(open_partial());
         TRY_DO(preflight_destination_space(request_.folder, progress_.size - progress_.bytes));
         TRY_DO(report_progress());
@@ -69,7 +69,7 @@ class FilePull {
         return {.transfer_id = request_.transfer_id, .flags = FilePrefix::kWantsFlowControl};
     }
 
-    Result ask_for_file() {
+    Result request_file() {
         const protocol::FileReadRequest wanted{request_.root, request_.path, name_, request_.expected_size};
         auto body = wanted.encode_body();
         if (!body) return fail(Protocol{"file read request encode failed"});
@@ -87,7 +87,7 @@ class FilePull {
                 host_knows_the_end_ = true;
                 return fail(file_message_error(kAborted, answer->body));
             }
-            TRY_DO(registration_.receive_file_payload(base::monotonic_now() + kAskAgainAfter));
+            TRY_DO(registration_.receive_file_payload(base::monotonic_now() + kRequestInterval));
             TRY_DO(check_cancelled());
         }
     }
@@ -153,7 +153,7 @@ class FilePull {
                 continue;
             }
             if (transfers_.host_is_lost()) return fail(Protocol{"file payload timeout"});
-            TRY_DO(repeat_last_word());
+            TRY_DO(resend_last_message());
             ++silences;
         }
         return {};
@@ -161,7 +161,7 @@ class FilePull {
 
     bool all_there() const { return progress_.bytes == progress_.size; }
     /// Sends the last message again, because it or the host's answer may have been lost.
-    Result repeat_last_word() const {
+    Result resend_last_message() const {
         if (progress_.blocks == 0) TRY_DO(send_decision());
         return resends_ && (progress_.blocks > 0 || all_there()) ? send_ack() : Result{};
     }
@@ -227,8 +227,8 @@ class FilePull {
     /// Fills `in_order_` with the blocks that can be written now.
     Result put_in_order(FileBlock block) {
         if (resends_) {
-            auto fate = reorder_.accept(progress_, std::move(block), in_order_);
-            return fate ? Result{} : fail(block_violation(fate.error()));
+            auto result = reorder_.accept(progress_, std::move(block), in_order_);
+            return result ? Result{} : fail(block_violation(result.error()));
         }
         in_order_.clear();
         if (auto taken = progress_.take(block); !taken) return fail(block_violation(taken.error()));
@@ -305,8 +305,8 @@ std::expected<PulledFile, ConnectError> pull_file_to_directory_observed(FileTran
     auto pulled = pull.run();
     if (pulled || pull.host_knows_the_end()) return pulled;
     const bool host_is_lost = transfers.host_is_lost();
-    const bool told = transfers.cancel_file_transfer(request.transfer_id).has_value();
-    if ((host_is_lost || !told) && !observer.is_cancelled()) pull.keep_partial();
+    const bool reported = transfers.cancel_file_transfer(request.transfer_id).has_value();
+    if ((host_is_lost || !reported) && !observer.is_cancelled()) pull.keep_partial();
     return pulled;
 }
 

@@ -11,7 +11,7 @@ using transport::connect_error::Io;
 using transport::connect_error::Protocol;
 
 /// Larger files use the whole bandwidth on their own, so downloading them at the same time isn't faster.
-constexpr std::uint64_t kMostBytesTogether = 1 << 20;
+constexpr std::uint64_t kMaxConcurrentBytes = 1 << 20;
 
 }  // namespace
 
@@ -38,7 +38,7 @@ bool FilePullQueue::first_may_begin(const Pulls& pulls) const {
     if (pulls.waiting.empty()) return false;
     if (pulls.running == 0) return true;
     const std::uint64_t bytes = pulls.running_bytes + pulls.waiting.front().request.expected_size;
-    return pulls.running < transfers_->files_at_a_time() && bytes <= kMostBytesTogether;
+    return pulls.running < transfers_->files_at_a_time() && bytes <= kMaxConcurrentBytes;
 }
 
 void FilePullQueue::work() {

@@ -150,10 +150,10 @@ TEST_F(Pull, FailsWithoutLeftoverFilesIfTheHostMisbehaves) {
     };
     for (const Case& one : cases) {
         auto outcome = std::async(std::launch::async, [&] { return pull(request()); });
-        ASSERT_EQ(host.hear()->payload_type, PayloadType::FileReadRequest);
+        ASSERT_EQ(host.receive()->payload_type, PayloadType::FileReadRequest);
         for (const Answer& answer : one.answers) {
             if (answer.type != PayloadType::FileBlock) {
-                host.say(answer.type, 10'000, answer.body);
+                host.send(answer.type, 10'000, answer.body);
             } else {
                 host.transfers->on_payload(answer.type, answer.body);
             }
@@ -161,7 +161,7 @@ TEST_F(Pull, FailsWithoutLeftoverFilesIfTheHostMisbehaves) {
         EXPECT_EQ(outcome.get(), one.error);
         ASSERT_TRUE(host.transfers->send_file_message({PayloadType::FileOpen, {}, {}}));  // last message
         bool told = false;
-        while (const auto message = host.hear()) {
+        while (const auto message = host.receive()) {
             if (message->payload_type == PayloadType::FileOpen) break;
             told |= message->payload_type == PayloadType::FileCancel;
         }
@@ -292,7 +292,7 @@ struct Queue : Pull {
     std::string end(std::size_t id) { return watches[id - 1]->end.get_future().get(); }
     /// Returns the id of the next requested file, or 0 if there is none.
     std::uint64_t next_request() {
-        while (const auto message = host.hear()) {
+        while (const auto message = host.receive()) {
             if (message->payload_type == PayloadType::FileReadRequest) return message->prefix.transfer_id;
         }
         return 0;

@@ -88,7 +88,7 @@ bool FileTransfers::host_takes_repeated_requests() const {
 }
 
 bool FileTransfers::host_is_lost() const {
-    return ended_ || base::monotonic_now() - last_heard_at_.load() >= longest_silence_;
+    return ended_ || base::monotonic_now() - last_received_at_.load() >= longest_silence_;
 }
 
 void FileTransfers::on_payload(PayloadType type, ByteView payload) {
@@ -103,7 +103,7 @@ void FileTransfers::on_payload(PayloadType type, ByteView payload) {
         ++unrouted_payloads_;
         return;
     }
-    last_heard_at_ = base::monotonic_now();
+    last_received_at_ = base::monotonic_now();
     if (transfer->second->try_send(read(type, payload)) != base::Sent::Ok) ++dropped_payloads_;
 }
 

@@ -50,9 +50,9 @@ class FileTransfers : public std::enable_shared_from_this<FileTransfers> {
     /// Number of files that the host sends at the same time. It reports this when the channel is opened.
     std::size_t files_at_a_time() const { return files_at_a_time_; }
     void on_open(const protocol::FileOpen& granted) {
-        files_at_a_time_ = std::clamp<std::size_t>(granted.jobs, 1, kMostFilesAtATime);
+        files_at_a_time_ = std::clamp<std::size_t>(granted.jobs, 1, kMaxConcurrentFiles);
     }
-    static constexpr std::size_t kMostFilesAtATime = 8;
+    static constexpr std::size_t kMaxConcurrentFiles = 8;
 
     /// Returns true if the host supports repeated file requests.
     bool host_takes_repeated_requests() const;
@@ -76,7 +76,7 @@ class FileTransfers : public std::enable_shared_from_this<FileTransfers> {
     const Duration longest_silence_;
     std::atomic<std::uint32_t> host_capabilities_ = 0;
     std::atomic<std::size_t> files_at_a_time_ = 1;
-    std::atomic<Instant> last_heard_at_ = Instant();
+    std::atomic<Instant> last_received_at_ = Instant();
     std::atomic<std::uint64_t> dropped_payloads_ = 0;   ///< because the queue of their transfer was full
     std::atomic<std::uint64_t> unrouted_payloads_ = 0;  ///< for unknown transfers
     std::atomic<bool> ended_ = false;
@@ -114,6 +114,6 @@ class FileTransferRegistration {
 };
 
 /// Intervals at which messages are repeated while the host doesn't answer.
-constexpr base::Backoff kFileRepeat{.first = 500ms, .most = 4s};
+constexpr base::Backoff kFileRepeat{.first = 500ms, .max = 4s};
 
 }  // namespace quillomar::client

@@ -21,8 +21,8 @@ namespace fs = std::filesystem;
 using transport::connect_error::Io;
 using transport::connect_error::Protocol;
 
-constexpr std::uint64_t kLeftFree = 128 << 20;
-constexpr int kMostPartialFiles = 1000;  // of one name
+constexpr std::uint64_t kMinFreeSpace = 128 << 20;
+constexpr int kMaxPartialFiles = 1000;  // of one name
 constexpr std::chrono::hours kAbandonedAfter = std::chrono::days(7);
 
 /// An extended attribute of our partial files: the SHA-256 digest of the complete file, followed by the name
@@ -82,7 +82,7 @@ Outcome<transport::ConnectError> prepare_destination(const fs::path& folder, con
 
 std::expected<PartialFile, base::IoError> open_partial_file(const fs::path& folder, const std::string& name,
                                                             const crypto::Hash& sha256, std::uint64_t size) {
-    for (int number = 1; number <= kMostPartialFiles; ++number) {
+    for (int number = 1; number <= kMaxPartialFiles; ++number) {
         const fs::path partial =
             folder / base::with_suffix(name, number == 1 ? ".part" : fmt::format(".{}.part", number));
         const std::string mark = mark_of(partial, sha256);
@@ -128,7 +128,7 @@ Outcome<transport::ConnectError> preflight_destination_space(const fs::path& fol
     struct statvfs disk {};
     if (::statvfs(folder.c_str(), &disk) != 0) return fail(Protocol{"destination disk preflight failed"});
     constexpr std::uint64_t kMax = std::numeric_limits<std::uint64_t>::max();
-    const std::uint64_t wanted = missing_bytes > kMax - kLeftFree ? kMax : missing_bytes + kLeftFree;
+    const std::uint64_t wanted = missing_bytes > kMax - kMinFreeSpace ? kMax : missing_bytes + kMinFreeSpace;
     std::uint64_t free = 0;
     const bool more_than_counts = __builtin_mul_overflow(disk.f_bavail, disk.f_frsize, &free);
     if (!more_than_counts && free < wanted) {

@@ -2,14 +2,14 @@
 
 #include "base/guarded.h"
 #include "base/hex.h"
-#include "base/immortal.h"
+#include "base/make_leaked.h"
 #include "base/result.h"
 
 namespace quillomar::client {
 namespace {
 
 auto& chosen() {
-    static auto& files = base::immortal<base::Guarded<AccountKeyFiles>>();
+    static auto& files = base::make_leaked<base::Guarded<AccountKeyFiles>>();
     return files;
 }
 

@@ -38,7 +38,7 @@ std::expected<Bytes, Error> wrap_content_key(const Secret32& content_key, ByteVi
         .take();
 }
 
-std::expected<LockedSecret, Error> unwrap_content_key(ByteView wrapped, const SecureEnclaveKey& recipient) {
+std::expected<LockedSecret, Error> unwrap_content_key(ByteView wrapped, const KeyStoreKey& recipient) {
     base::ByteReader reader(wrapped);
     const bool known = text_of(reader.take(kMagic.size())) == kMagic;
     const ByteView ephemeral = reader.take(reader.u32());

@@ -31,7 +31,8 @@ std::expected<Bytes, ControllerChangeError> encode(const ZqCborValue& value) {
 }
 
 /// Returns the digest of the proposed controllers, sorted by their own digests.
-std::expected<Hash, ControllerChangeError> hash_of_set(const std::vector<CanonicalPublicKey>& controllers) {
+std::expected<Hash, ControllerChangeError> digest_of_controllers(
+    const std::vector<CanonicalPublicKey>& controllers) {
     if (controllers.empty())
         return error("empty_proposed_controller_set", "proposed controller set is empty");
     std::map<Hash, CanonicalPublicKey> by_digest;
@@ -62,7 +63,7 @@ std::expected<ControllerChangeArtifact, ControllerChangeError> build_controller_
         return error("epoch_discontinuity", "target controller-state epoch must equal source epoch plus one");
     }
     if (signers.empty()) return error("empty_signature_set", "no local controller signer is available");
-    TRY(const Hash proposed, hash_of_set(request.proposed_controllers));
+    TRY(const Hash proposed, digest_of_controllers(request.proposed_controllers));
 
     const ZqCborValue body = ZqCborValue::Map{
         {"version", std::uint64_t{1}},

@@ -5,14 +5,14 @@
 #include "canonical/cbor_decoder.h"
 #include "canonical/map_entries.h"
 #include "canonical/signed_message.h"
-#include "client/testing/held_controller_key.h"
+#include "client/testing/in_memory_controller_key.h"
 #include "transport/testing/keys.h"
 
 namespace quillomar::client {
 namespace {
 
 struct ControllerChange : ::testing::Test {
-    const testing::HeldControllerKey one{testing::seed(1)}, other{testing::seed(2)};
+    const testing::InMemoryControllerKey one{testing::seed(1)}, other{testing::seed(2)};
     ControllerChangeRequest request{
         .account_id = "account-1",
         .authorizing_decision_id = "decision-1",

@@ -13,12 +13,12 @@ constexpr std::string_view kForTestsOnly = "software_insecure_test";
 constexpr std::string_view kOtherEnclave = "ios_secure_enclave_sealed";
 
 std::string key_id(std::string_view label) {
-    constexpr std::size_t kLongestLabel = 48;
+    constexpr std::size_t kMaxLabelLength = 48;
     constexpr std::string_view kKept = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_-";
     std::string id;
     std::ranges::copy_if(label, std::back_inserter(id),
                          [&](char c) { return kKept.find(c) != std::string_view::npos; });
-    id.resize(std::min(id.size(), kLongestLabel));
+    id.resize(std::min(id.size(), kMaxLabelLength));
     if (id.empty()) id = "controller";
     std::array<std::uint8_t, 16> random;
     crypto::fill_random(random);
@@ -35,12 +35,12 @@ std::expected<crypto::CanonicalPublicKey, Error> canonical_key_of(const Secret32
 /// Encrypts the seed with a new key of the key store. Checks that the result can be decoded later.
 std::expected<StoredControllerKey, Error> store(const std::string& account_id, const std::string& id,
                                                 const Secret32& seed) {
-    TRY(const SecureEnclaveKey guard, SecureEnclaveKey::create());
+    TRY(const KeyStoreKey guard, KeyStoreKey::create());
     TRY(const crypto::CanonicalPublicKey canonical_key, canonical_key_of(seed));
     StoredControllerKey stored{
         .record = {.account_id = account_id,
                    .controller_key_id = id,
-                   .key_storage_backend = std::string(SecureEnclaveKey::kBackend),
+                   .key_storage_backend = std::string(KeyStoreKey::kBackend),
                    .non_exportable_private_key_ref = guard.reference(),
                    .controller_pubkey_digest = crypto::default_suite().transcript_hash(canonical_key),
                    .created_at_ms = base::unix_time_ms(),
@@ -57,17 +57,17 @@ std::expected<StoredControllerKey, Error> store(const std::string& account_id, c
 struct SealedKey {
     LocalControllerKeyRecord record;
     SealedControllerSeedBlob blob;
-    SecureEnclaveKey guard;
+    KeyStoreKey guard;
 
     static std::expected<SealedKey, Error> load(const StoredControllerKey& stored) {
         const std::string& backend = stored.record.key_storage_backend;
         if (backend == kForTestsOnly) return fail(Error::InsecureBackendDisabled);
-        if (backend != SecureEnclaveKey::kBackend && backend != kOtherEnclave) {
+        if (backend != KeyStoreKey::kBackend && backend != kOtherEnclave) {
             return fail(Error::BackendUnavailable);
         }
         TRY(SealedControllerSeedBlob blob, SealedControllerSeedBlob::decode(stored.sealed_blob));
-        TRY(SecureEnclaveKey guard,
-            SecureEnclaveKey::load(stored.record.non_exportable_private_key_ref, blob.platform_key_blob));
+        TRY(KeyStoreKey guard,
+            KeyStoreKey::load(stored.record.non_exportable_private_key_ref, blob.platform_key_blob));
         TRY_DO(blob.check_binding(stored.record, guard));
         return SealedKey{stored.record, std::move(blob), std::move(guard)};
     }

@@ -24,6 +24,6 @@ migrate_controller_key_to_session_custody(const StoredControllerKey& stored);
 /// signature and wiped afterwards.
 std::expected<std::unique_ptr<ControllerKeyCustody>, transport::ControllerKeyCustodyError>
 load_controller_key_for_session(const StoredControllerKey& stored, std::uint64_t ticket,
-                                SigningSessions& sessions = SigningSessions::of_process());
+                                SigningSessions& sessions = SigningSessions::instance());
 
 }  // namespace quillomar::client

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "canonical/signed_message.h"
-#include "client/testing/held_controller_key.h"
+#include "client/testing/in_memory_controller_key.h"
 
 namespace quillomar::client {
 namespace {
@@ -11,7 +11,7 @@ namespace {
 using transport::ControllerKeyCustodyError;
 
 TEST(ControllerKeyCustody, EachMethodSignsOnlyItsOwnMessageType) {
-    const testing::HeldControllerKey key{crypto::Secret32()};
+    const testing::InMemoryControllerKey key{crypto::Secret32()};
     using Sign = ControllerKeyCustody::Result (ControllerKeyCustody::*)(ByteView) const;
     const struct {
         std::string text;

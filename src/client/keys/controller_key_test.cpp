@@ -132,7 +132,7 @@ TEST_F(ControllerKey, OldTicketCantSign) {
     EXPECT_EQ(load(stored).error(), Error::AuthCanceled);
 }
 
-TEST(SecureEnclaveKey, IsUnavailableWithoutAKeyStore) {
+TEST(KeyStoreKey, IsUnavailableWithoutAKeyStore) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");  // runs in a new process, which has no key store
     const auto ask = [] {
         const ControllerHardwareStatus none{false, "check_failed", "", "zq_se_available: BackendUnavailable"};
@@ -143,7 +143,7 @@ TEST(SecureEnclaveKey, IsUnavailableWithoutAKeyStore) {
     EXPECT_EXIT(ask(), ::testing::ExitedWithCode(0), "");
 }
 
-TEST(SecureEnclaveKey, ReportsTheAvailableBackend) {
+TEST(KeyStoreKey, ReportsTheAvailableBackend) {
     testing::HomeWithKeyStore home;
     EXPECT_EQ(controller_hardware_availability(),
               (ControllerHardwareStatus{true, "available", "macos_secure_enclave_sealed",
@@ -152,9 +152,9 @@ TEST(SecureEnclaveKey, ReportsTheAvailableBackend) {
     EXPECT_EQ(controller_hardware_availability().reason, "apple_no_secure_enclave");
 }
 
-TEST(SecureEnclaveKey, UnwrapsAWrappedContentKey) {
+TEST(KeyStoreKey, UnwrapsAWrappedContentKey) {
     const testing::HomeWithKeyStore home;
-    const auto key = SecureEnclaveKey::create().value();
+    const auto key = KeyStoreKey::create().value();
     const crypto::Secret32 content_key;
     const Bytes wrapped = wrap_content_key(content_key, key.public_key()).value();
     EXPECT_EQ(wrapped.size(), 152u);

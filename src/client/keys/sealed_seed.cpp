@@ -19,7 +19,7 @@ constexpr std::string_view kScheme = "aes-256-gcm+canonical-aad-v1";
 constexpr std::string_view kLabel = "attacker-controlled-ignored";  // ignored by all readers
 
 /// Returns the data to which a seed is bound. If any of it changes, the seed can't be decrypted.
-Bytes binding(const LocalControllerKeyRecord& record, const SecureEnclaveKey& guard) {
+Bytes binding(const LocalControllerKeyRecord& record, const KeyStoreKey& guard) {
     return protocol::RelayWriter()
         .long_text("ZQ-controller-custody-aad-v1")
         .u16(1)
@@ -27,7 +27,7 @@ Bytes binding(const LocalControllerKeyRecord& record, const SecureEnclaveKey& gu
         .long_text(kScheme)
         .long_text(record.account_id)
         .long_text(record.controller_key_id)
-        .long_text(SecureEnclaveKey::kBackend)
+        .long_text(KeyStoreKey::kBackend)
         .long_bytes(guard.public_key())
         .long_bytes(crypto::default_suite().transcript_hash(guard.public_key()))
         .long_text(guard.reference())
@@ -37,9 +37,9 @@ Bytes binding(const LocalControllerKeyRecord& record, const SecureEnclaveKey& gu
         .take();
 }
 
-Outcome<Error> check_guard(const LocalControllerKeyRecord& record, const SecureEnclaveKey& guard) {
+Outcome<Error> check_guard(const LocalControllerKeyRecord& record, const KeyStoreKey& guard) {
     TRY_DO(guard.verify());
-    if (record.key_storage_backend != SecureEnclaveKey::kBackend ||
+    if (record.key_storage_backend != KeyStoreKey::kBackend ||
         record.non_exportable_private_key_ref != guard.reference()) {
         return fail(Error::ProvenanceMismatch);
     }
@@ -49,7 +49,7 @@ Outcome<Error> check_guard(const LocalControllerKeyRecord& record, const SecureE
 }  // namespace
 
 std::expected<SealedControllerSeedBlob, Error> SealedControllerSeedBlob::seal(
-    const Secret32& seed, const LocalControllerKeyRecord& record, const SecureEnclaveKey& guard) {
+    const Secret32& seed, const LocalControllerKeyRecord& record, const KeyStoreKey& guard) {
     TRY_DO(check_guard(record, guard));
     Secret32 random;
     crypto::fill_random(random.mutable_view());
@@ -96,14 +96,14 @@ std::expected<SealedControllerSeedBlob, Error> SealedControllerSeedBlob::decode(
 }
 
 Outcome<Error> SealedControllerSeedBlob::check_binding(const LocalControllerKeyRecord& record,
-                                                       const SecureEnclaveKey& guard) const {
+                                                       const KeyStoreKey& guard) const {
     TRY_DO(check_guard(record, guard));
     if (algorithm != kAlgorithm) return fail(Error::AlgorithmMismatch);
     if (associated != binding(record, guard)) return fail(Error::ProvenanceMismatch);
     return {};
 }
 
-std::expected<LockedSecret, Error> SealedControllerSeedBlob::open(const SecureEnclaveKey& guard) const {
+std::expected<LockedSecret, Error> SealedControllerSeedBlob::open(const KeyStoreKey& guard) const {
     TRY(const LockedSecret content_key, unwrap_content_key(wrapped_content_key, guard));
     const auto seed = crypto::aes_gcm_open(*content_key, nonce, associated, ciphertext);
     if (!seed || seed->size() != Secret32::size()) return fail(Error::DecryptAuthFailed);

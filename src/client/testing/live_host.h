@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "base/testing/loopback.h"
-#include "client/live/session.h"
+#include "client/session/session.h"
 #include "protocol/control/test_delay.h"
 #include "protocol/video/video_repair_history.h"
 #include "transport/testing/keys.h"
@@ -46,7 +46,7 @@ class LiveHost {
     /// Returns true for frames of the host that the network loses.
     std::function<bool(const Frame&)> loses = [](const Frame&) { return false; };
 
-    void say(PayloadType type, ByteView payload, Channel channel = Channel::Control) {
+    void send(PayloadType type, ByteView payload, Channel channel = Channel::Control) {
         Frame frame;
         frame.payload_type = type;
         frame.channel = channel;
@@ -77,18 +77,18 @@ class LiveHost {
     void send_raw(ByteView datagram) { ASSERT_TRUE(socket_.send_to(datagram, client_)); }
 
     /// Returns the client's next frame, decrypted, or std::nullopt after the timeout.
-    std::optional<Frame> hear(Duration patience = 5s) {
+    std::optional<Frame> receive(Duration timeout = 5s) {
         std::array<std::uint8_t, Frame::kMaxLen> buffer;
-        auto received = socket_.receive_from(buffer, base::monotonic_now() + patience);
+        auto received = socket_.receive_from(buffer, base::monotonic_now() + timeout);
         if (!received) return std::nullopt;
         Frame frame = Frame::decode(ByteView(buffer).first(received->size)).value();
         EXPECT_TRUE(from_client_.decrypt_frame(frame));
         return frame;
     }
     /// Returns the client's next frame of this type. Ignores all others.
-    std::optional<Frame> hear(PayloadType type, Duration patience = 5s) {
-        const Instant deadline = base::monotonic_now() + patience;
-        while (auto frame = hear(deadline - base::monotonic_now())) {
+    std::optional<Frame> receive(PayloadType type, Duration timeout = 5s) {
+        const Instant deadline = base::monotonic_now() + timeout;
+        while (auto frame = receive(deadline - base::monotonic_now())) {
             if (frame->payload_type == type) return frame;
         }
         return std::nullopt;

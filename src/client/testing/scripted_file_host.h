@@ -19,20 +19,20 @@ class ScriptedFileHost {
     LiveHost host;
     const std::shared_ptr<client::FileTransfers> transfers;
 
-    std::optional<protocol::FileMessage> hear(Duration patience = 5s) {
-        const auto frame = host.hear(patience);
+    std::optional<protocol::FileMessage> receive(Duration timeout = 5s) {
+        const auto frame = host.receive(timeout);
         if (!frame) return std::nullopt;
         EXPECT_EQ(frame->channel, protocol::Channel::File);
         EXPECT_EQ(frame->stream_id, protocol::Frame::kFileStream);
         return protocol::FileMessage::decode(frame->payload_type, frame->payload).value();
     }
-    void say(PayloadType type, std::uint64_t transfer_id, Bytes body, std::uint8_t flags = 0) const {
+    void send(PayloadType type, std::uint64_t transfer_id, Bytes body, std::uint8_t flags = 0) const {
         const protocol::FileMessage message{
             type, {.transfer_id = transfer_id, .flags = flags}, std::move(body)};
         transfers->on_payload(type, message.encode().value());
     }
     void refuse(std::uint64_t transfer_id, std::string_view text) const {
-        say(PayloadType::FileError, transfer_id, to_bytes(bytes_of(text)));
+        send(PayloadType::FileError, transfer_id, to_bytes(bytes_of(text)));
     }
 
     /// Sent for every read request.
@@ -47,7 +47,7 @@ class ScriptedFileHost {
     void serve(const std::stop_token& stop) {
         std::optional<protocol::FileSendWindow> window;
         while (!stop.stop_requested()) {
-            if (const auto message = hear(window ? 1ms : 10ms)) answer(*message, window);
+            if (const auto message = receive(window ? 1ms : 10ms)) answer(*message, window);
             if (window) send_blocks(*window);
         }
     }
@@ -58,7 +58,7 @@ class ScriptedFileHost {
     }
     void send(PayloadType type, Bytes body) const {
         const std::uint8_t flags = resends ? protocol::FilePrefix::kHasFlowControl : 0;
-        if (!loses(type)) say(type, transfer_id_, std::move(body), flags);
+        if (!loses(type)) send(type, transfer_id_, std::move(body), flags);
     }
     void send_done(std::optional<protocol::FileSendWindow>& window) const {
         window.reset();

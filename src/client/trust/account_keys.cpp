@@ -25,8 +25,8 @@ std::string owner_of(const TrustState& state) {
 
 /// Returns the account that a damaged state still names, or std::nullopt.
 std::optional<std::string> owner_of_damaged(const path& file) {
-    constexpr std::size_t kLongestFile = 1 << 20;
-    const Bytes content = base::read_file(file, kLongestFile).value_or(Bytes());
+    constexpr std::size_t kMaxFileSize = 1 << 20;
+    const Bytes content = base::read_file(file, kMaxFileSize).value_or(Bytes());
     const std::string text(content.begin(), content.end());
     for (const std::string_view name : {"\ncontroller.account_id=", "\naccount_id="}) {
         const std::size_t entry = text.find(name);

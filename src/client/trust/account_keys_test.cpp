@@ -26,7 +26,7 @@ class AccountKeysTest : public ::testing::Test {
     /// Returns the key with which this process would connect to a host.
     static std::string controller_key() {
         const auto key = load_connection_controller_custody(AccountKeyFiles::current().account_id,
-                                                            SigningSessions::of_process().ticket());
+                                                            SigningSessions::instance().ticket());
         if (!key) return key.error().code;
         return *key ? base::to_hex((*key)->public_key()) : "none";
     }

@@ -14,7 +14,7 @@ using Error = TrustBridgeErrorInfo;
 
 std::expected<std::uint64_t, Error> current_key_session(std::int64_t session) {
     const auto ticket = static_cast<std::uint64_t>(session);
-    if (session < 0 || !SigningSessions::of_process().is_current(ticket)) {
+    if (session < 0 || !SigningSessions::instance().is_current(ticket)) {
         return fail(from_controller_key_error(transport::ControllerKeyCustodyError::AuthCanceled));
     }
     return ticket;

@@ -4,7 +4,7 @@
 
 #include "base/result.h"
 #include "client/keys/controller_key.h"
-#include "client/trust/kept_records.h"
+#include "client/trust/trust_records.h"
 
 /// Loads the controller key for signing. All calls that sign with it use these functions.
 namespace quillomar::client {

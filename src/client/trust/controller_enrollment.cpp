@@ -35,7 +35,7 @@ Marker marker_of(const std::string& account_id, const ControllerEnrollment& requ
 }
 
 /// Returns true if an earlier request is still valid, so that another one is unnecessary.
-bool still_stands(const Marker& marker, const ControllerKeySummary& key) {
+bool is_still_valid(const Marker& marker, const ControllerKeySummary& key) {
     if (marker.account_id != key.account_id || marker.controller_pubkey != key.controller_raw_pubkey_hex ||
         marker.status == "REJECTED" || marker.status == "EXPIRED") {
         return false;
@@ -99,7 +99,7 @@ std::expected<EnrollmentRequest, Error> enroll_controller_key(const AccountSessi
     if (key.account_id != account_id) {
         return trust_error("account_mismatch", "persisted controller key belongs to another account");
     }
-    if (state.enrollment && still_stands(*state.enrollment, key))
+    if (state.enrollment && is_still_valid(*state.enrollment, key))
         return EnrollmentRequest{*state.enrollment, true};
 
     TRY(const ControllerEnrollment request,

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "client/account/sign_in_records.h"
-#include "client/trust/kept_records.h"
+#include "client/trust/trust_records.h"
 
 /// Enrols this computer's controller key with the account. The request and its status are stored in the trust
 /// state. `key_session` is the number that trust_controller_key_session() has returned.

@@ -44,7 +44,7 @@ struct EnrollmentCalls : ::testing::Test {
         return {service.url(), "access", "refresh", profile};
     }
     static std::int64_t key_session() {
-        return static_cast<std::int64_t>(SigningSessions::of_process().ticket());
+        return static_cast<std::int64_t>(SigningSessions::instance().ticket());
     }
     auto enroll() { return enroll_controller_key(account, "laptop", key_session()); }
     std::size_t requests() { return service.requests().size(); }
@@ -97,7 +97,7 @@ TEST_F(EnrollmentCalls, MismatchedReplyStoresNoMarker) {
 
 TEST_F(EnrollmentCalls, RequireTheAccountsKeyAndASession) {
     const std::int64_t old = key_session();
-    SigningSessions::of_process().forget_unlocked_keys();
+    SigningSessions::instance().forget_unlocked_keys();
     EXPECT_EQ(enroll_controller_key(account, {}, old).error().code, "auth_canceled");
     EXPECT_EQ(approve_controller(account, "r", "all_hosts", {}, "").error().code, "invalid_acl_scope");
 

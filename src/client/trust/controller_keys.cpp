@@ -54,7 +54,7 @@ std::expected<ControllerKeySummary, Error> trust_generate_controller_key(const s
         return {};
     };
     TRY_DO(change_trust_state(change));
-    SigningSessions::of_process().forget_unlocked_keys();
+    SigningSessions::instance().forget_unlocked_keys();
     return summary_of(key.record);
 }
 
@@ -81,7 +81,7 @@ std::expected<ReplacedControllerKey, Error> replace_unusable_controller_key(cons
         return {};
     };
     TRY_DO(change_trust_state(change));
-    SigningSessions::of_process().forget_unlocked_keys();
+    SigningSessions::instance().forget_unlocked_keys();
     return replaced;
 }
 
@@ -106,7 +106,7 @@ std::expected<ControllerKeySummary, Error> trust_migrate_controller_key_to_sessi
         return {};
     };
     TRY_DO(change_trust_state(change));
-    SigningSessions::of_process().forget_unlocked_keys();
+    SigningSessions::instance().forget_unlocked_keys();
     return summary;
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "client/trust/kept_records.h"
+#include "client/trust/trust_records.h"
 
 /// Creates, replaces and migrates this computer's controller key. Every change ends all key sessions. No lock
 /// is held while waiting for the key store.

@@ -19,7 +19,7 @@ struct ControllerKeys : ::testing::Test {
         }));
     }
     static std::string custody(const std::optional<std::string>& account = {}) {
-        const auto key = load_connection_controller_custody(account, SigningSessions::of_process().ticket());
+        const auto key = load_connection_controller_custody(account, SigningSessions::instance().ticket());
         return key ? (*key ? "usable" : "none") : key.error().code;
     }
 
@@ -30,7 +30,7 @@ TEST_F(ControllerKeys, CreateReplaceAndMigrateAKey) {
     EXPECT_EQ(trust_migrate_controller_key_to_session_custody().error().code, "no_controller_key");
     EXPECT_EQ(custody(), "none");
 
-    const auto before = static_cast<std::int64_t>(SigningSessions::of_process().ticket());
+    const auto before = static_cast<std::int64_t>(SigningSessions::instance().ticket());
     const auto first = trust_generate_controller_key("account-1", "laptop");
     ASSERT_TRUE(first);
     EXPECT_EQ(current_key_session(before).error().code, "auth_canceled");

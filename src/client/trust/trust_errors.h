@@ -1,7 +1,7 @@
 #pragma once
 
 #include "client/account/account_error.h"
-#include "client/trust/kept_records.h"
+#include "client/trust/trust_records.h"
 #include "transport/connection_signer.h"
 
 /// Converts errors that concern trust and the controller key for the user interface.

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "canonical/trust_snapshot.h"
-#include "client/trust/kept_records.h"
+#include "client/trust/trust_records.h"
 
 /// Trust snapshots are signed lists of the controllers that an account trusts. Each must be signed by a
 /// controller from the previous snapshot. The latch stores the newest versions, so that older snapshots are

@@ -4,7 +4,7 @@
 
 #include "base/testing/environment.h"
 #include "base/testing/temporary_folder.h"
-#include "client/testing/held_controller_key.h"
+#include "client/testing/in_memory_controller_key.h"
 #include "client/trust/trust_state.h"
 #include "transport/testing/keys.h"
 
@@ -38,7 +38,8 @@ struct TrustSnapshots : ::testing::Test {
         return accepted ? "" : accepted.error().code;
     }
 
-    const testing::HeldControllerKey one{testing::seed(1)}, two{testing::seed(2)}, three{testing::seed(3)};
+    const testing::InMemoryControllerKey one{testing::seed(1)}, two{testing::seed(2)},
+        three{testing::seed(3)};
     testing::TemporaryFolder folder;
     testing::ScopedEnvironment environment;
 };

@@ -13,7 +13,7 @@
 #include "base/record_fields.h"
 #include "base/secret_file.h"
 #include "base/stored_file.h"
-#include "base/words.h"
+#include "base/strings.h"
 #include "canonical/public_key.h"
 #include "client/account/login_companions.h"
 #include "client/keys/account_key_files.h"
@@ -24,7 +24,7 @@ namespace {
 
 using Error = TrustBridgeErrorInfo;
 
-constexpr std::size_t kLongestFile = 1 << 20;
+constexpr std::size_t kMaxFileSize = 1 << 20;
 constexpr std::size_t kCanonicalLen = std::tuple_size_v<crypto::CanonicalPublicKey>;
 
 std::filesystem::path current_path() { return trust_state_path(AccountKeyFiles::current().suffix); }
@@ -178,7 +178,7 @@ Outcome<Error> store(const TrustState& state, const std::filesystem::path& path)
     writer("verified_controller_pubkeys",
            fmt::format("{}", fmt::join(state.verified_controller_pubkeys, ",")));
 
-    if (writer.text().size() > kLongestFile) {  // otherwise it couldn't be read again
+    if (writer.text().size() > kMaxFileSize) {  // otherwise it couldn't be read again
         return persistence_error("failed to write trust state", base::IoError::os(EFBIG));
     }
     base::remove_stale_temporaries(path, 600s);
@@ -196,7 +196,7 @@ struct Loaded {
 };
 
 std::expected<Loaded, Error> load(const std::filesystem::path& path) {
-    const auto text = base::read_text_file(path, kLongestFile);
+    const auto text = base::read_text_file(path, kMaxFileSize);
     if (!text) {
         if (text.error().kind() == base::IoErrorKind::NotFound) return Loaded();
         return persistence_error("failed to read trust state", text.error());
@@ -240,15 +240,15 @@ Outcome<Error> change_trust_state(const TrustStateChange& change) {
 }
 
 std::expected<std::optional<std::string>, Error> back_up_trust_state() {
-    constexpr int kMostCopies = 100;
+    constexpr int kMaxCopies = 100;
     const std::filesystem::path path = current_path();
-    const auto content = base::read_file(path, kLongestFile);
+    const auto content = base::read_file(path, kMaxFileSize);
     if (!content) {
         if (content.error().kind() == base::IoErrorKind::NotFound) return std::nullopt;
         return persistence_error("failed to read trust state for backup", content.error());
     }
     const std::string name = fmt::format("{}{}", kTrustStateBackup, base::unix_time_ms());
-    for (int i = 0; i < kMostCopies; ++i) {
+    for (int i = 0; i < kMaxCopies; ++i) {
         const auto copy = path.parent_path() / (i == 0 ? name + ".bak" : fmt::format("{}-{}.bak", name, i));
         const auto stored = base::store_new_secret(copy, *content);
         if (stored) return copy.string();
@@ -263,7 +263,7 @@ std::expected<std::optional<std::string>, Error> back_up_trust_state() {
 
 std::expected<std::optional<std::string>, Error> put_damaged_trust_state_aside() {
     const std::filesystem::path path = current_path();
-    if (load(path) || !base::read_file(path, kLongestFile)) return std::nullopt;
+    if (load(path) || !base::read_file(path, kMaxFileSize)) return std::nullopt;
     TRY(auto copy, back_up_trust_state());
     // Records the account, otherwise the next one that signs in could take over its device key.
     TRY_DO(store({.account_id = AccountKeyFiles::current().account_id.value_or("")}, path));

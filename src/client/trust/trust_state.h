@@ -5,7 +5,7 @@
 
 #include "base/bytes.h"
 #include "base/result.h"
-#include "client/trust/kept_records.h"
+#include "client/trust/trust_records.h"
 
 /// What this computer knows about its account's trust: its controller key, the state of the key's enrolment,
 /// and the controllers that the account trusts. Each account has its own file (AccountKeyFiles). Each call

@@ -3,7 +3,7 @@
 #include <atomic>
 #include <cstdlib>
 
-#include "codec/hardware_decoding.h"
+#include "codec/decoder_report.h"
 
 namespace quillomar::client {
 namespace {
@@ -14,7 +14,7 @@ std::atomic<std::uint8_t> unusable_codecs = 0;  ///< bit n: codec with the numbe
 /// Returns VP9 if H.264 can't be decoded, regardless of the user's preference. Otherwise the screen would
 /// stay black.
 VideoCodec h264_or_vp9(const CodecSituation& situation) {
-    return situation.hardware_h264 && !situation.h264_unusable ? VideoCodec::H264 : VideoCodec::Vp9;
+    return situation.can_decode_h264 && !situation.h264_unusable ? VideoCodec::H264 : VideoCodec::Vp9;
 }
 
 VideoCodec h265_or_less(const CodecSituation& situation) {
@@ -28,7 +28,7 @@ VideoCodec h265_or_less(const CodecSituation& situation) {
 std::optional<VideoCodec> codec_preference() { return preferred_codec; }
 
 void set_codec_preference(std::optional<VideoCodec> preference) {
-    if (preference == VideoCodec::H265 && !codec::hardware_h265_decode_supported()) return;
+    if (preference == VideoCodec::H265 && !codec::h265_decoder_available()) return;
     preferred_codec = preference;
 }
 
@@ -40,7 +40,7 @@ bool codec_id_proved_unusable(VideoCodec codec) { return (unusable_codecs & code
 
 VideoCodec choose_codec(const CodecSituation& situation) {
     const bool both_know_h265 =
-        situation.hardware_h265 && situation.host && situation.host->has(VideoCodec::H265);
+        situation.can_decode_h265 && situation.host && situation.host->has(VideoCodec::H265);
     const VideoCodec wanted =
         situation.preference.value_or(both_know_h265 ? VideoCodec::H265 : VideoCodec::H264);
     if (wanted == VideoCodec::H265) return h265_or_less(situation);
@@ -63,8 +63,8 @@ protocol::VideoOptionsBody resolve_outgoing_video_options(const protocol::VideoO
         .host = state.host_codecs.get(),
         .h264_unusable = unusable(VideoCodec::H264),
         .h265_unusable = unusable(VideoCodec::H265),
-        .hardware_h264 = codec::hardware_h264_decode_supported(),
-        .hardware_h265 = codec::hardware_h265_decode_supported(),
+        .can_decode_h264 = codec::h264_decoder_available(),
+        .can_decode_h265 = codec::h265_decoder_available(),
     });
     return resolved;
 }

@@ -16,15 +16,15 @@ std::optional<VideoCodec> codec_preference();
 void record_unusable_codec(VideoCodec codec);
 bool codec_id_proved_unusable(VideoCodec codec);
 
-/// The data for choosing a codec. `hardware_h264` and `hardware_h265` are true if this computer can decode
-/// the codec, in software.
+/// The data for choosing a codec. `can_decode_h264` and `can_decode_h265` are true if this computer can
+/// decode the codec, in software.
 struct CodecSituation {
     std::optional<VideoCodec> preference = {};        ///< std::nullopt: no preference
     std::optional<protocol::CodecCapabilities> host;  ///< std::nullopt until the host has reported its codecs
     bool h264_unusable = false;
     bool h265_unusable = false;
-    bool hardware_h264 = false;
-    bool hardware_h265 = false;
+    bool can_decode_h264 = false;
+    bool can_decode_h265 = false;
 };
 VideoCodec choose_codec(const CodecSituation& situation);
 

@@ -5,8 +5,8 @@
 namespace quillomar::client {
 namespace {
 
-constexpr std::size_t kMostShapes = 128;
-constexpr std::size_t kMostAssemblies = 4;
+constexpr std::size_t kMaxShapes = 128;
+constexpr std::size_t kMaxAssemblies = 4;
 
 }  // namespace
 
@@ -28,7 +28,7 @@ void CursorShapes::on_shape(ByteView payload) {
     }
     if (known != known_.end()) known_.erase(known);
     if (shape_) known_.push_back(shape_);
-    if (known_.size() > kMostShapes) known_.erase(known_.begin());
+    if (known_.size() > kMaxShapes) known_.erase(known_.begin());
 }
 
 void CursorShapes::on_shape_chunk(ByteView payload) {
@@ -37,7 +37,7 @@ void CursorShapes::on_shape_chunk(ByteView payload) {
     auto at = std::find_if(assemblies_.begin(), assemblies_.end(),
                            [&](const Assembly& one) { return one.shape_id == chunk->shape_id; });
     if (at == assemblies_.end()) {
-        if (assemblies_.size() == kMostAssemblies) assemblies_.erase(assemblies_.begin());
+        if (assemblies_.size() == kMaxAssemblies) assemblies_.erase(assemblies_.begin());
         at = assemblies_.insert(assemblies_.end(), Assembly{chunk->shape_id, 0, {}});
     }
     if (at->chunks.size() != chunk->chunk_count || at->total_bytes != chunk->total_bytes) {

@@ -8,7 +8,7 @@
 
 #include "base/channel.h"
 #include "base/clock.h"
-#include "client/video/decoder_output_watch.h"
+#include "client/video/decoder_monitor.h"
 #include "codec/video_decoder.h"
 #include "protocol/control/display_negotiation.h"
 #include "protocol/video/cursor.h"
@@ -59,7 +59,7 @@ struct CodecUnusable {
     VideoCodec codec;
 };
 struct DecoderFailing {
-    DecoderTrouble trouble;
+    DecoderFailure failure;
     VideoCodec codec;
     std::uint32_t width;  ///< size of the last decoded frame
     std::uint32_t height;

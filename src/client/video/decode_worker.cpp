@@ -13,13 +13,13 @@ using namespace decode_result;
 constexpr std::uint32_t kSilentFrames = 90;
 /// A decoder that fails with this many keyframes in a row is replaced. libvpx loses a buffer with each frame
 /// that it rejects, until none is left.
-constexpr std::uint32_t kMostFailedKeyframes = 3;
+constexpr std::uint32_t kMaxFailedKeyframes = 3;
 
-std::expected<WorkerDecoder, NoDecoder> decoder_for(
+std::expected<WorkerDecoder, DecoderCreationError> decoder_for(
     VideoCodec codec, const std::shared_ptr<codec::DecoderBindBudget>& rebuilds) {
-    if (!codec::decoder_available(codec)) return fail(NoDecoder::Unsupported);
+    if (!codec::decoder_available(codec)) return fail(DecoderCreationError::Unsupported);
     auto decoder = codec::create_decoder(codec, rebuilds);
-    if (!decoder) return fail(NoDecoder::ConstructionFailed);
+    if (!decoder) return fail(DecoderCreationError::ConstructionFailed);
     return *std::move(decoder);
 }
 
@@ -40,7 +40,7 @@ void run_decode_worker(DecodeJobs& jobs, const std::shared_ptr<DecodedFrameResul
     }
 }
 
-bool decoded_by_hardware(VideoCodec codec) { return codec == VideoCodec::H264 || codec == VideoCodec::H265; }
+bool is_h26x(VideoCodec codec) { return codec == VideoCodec::H264 || codec == VideoCodec::H265; }
 
 Duration frame_interval(std::uint32_t declared_us) {
     if (declared_us == 0) return 33'333us;
@@ -49,10 +49,10 @@ Duration frame_interval(std::uint32_t declared_us) {
 
 }  // namespace
 
-std::expected<WorkerDecoder, NoDecoder> WorkerConstructions::build(VideoCodec codec, Instant now) {
-    if (!budget_.has_room_at(now)) return fail(NoDecoder::NoRoom);
+std::expected<WorkerDecoder, DecoderCreationError> DecoderFactory::build(VideoCodec codec, Instant now) {
+    if (!budget_.has_room_at(now)) return fail(DecoderCreationError::RateLimited);
     auto decoder = create_(codec);
-    if (decoder || decoder.error() != NoDecoder::Unsupported) budget_.try_charge_at(now);
+    if (decoder || decoder.error() != DecoderCreationError::Unsupported) budget_.try_charge_at(now);
     return decoder;
 }
 
@@ -75,34 +75,35 @@ bool DecodeWorker::prepare_for(const protocol::AssembledVideoFrame& frame, Insta
         fall_back_to_vp9(now);
         return false;
     }
-    if (never_gave_a_picture() && fed_ >= kSilentFrames) {
+    if (never_produced_output() && fed_ >= kSilentFrames) {
         report(CodecUnusable{"no picture within budget", codec_});
         fall_back_to_vp9(now);
         return false;
     }
     if (awaiting_keyframe_ && !frame.keyframe) return false;
-    if (!decoded_by_hardware(codec_)) return true;
-    const auto trouble = watch_.record_fed(now);
-    if (!trouble) return true;
-    report(DecoderFailing{*trouble, codec_, width_, height_});
+    if (!is_h26x(codec_)) return true;
+    const auto failure = watch_.record_fed(now);
+    if (!failure) return true;
+    report(DecoderFailing{*failure, codec_, width_, height_});
     replace_decoder(now);
     if (!frame.keyframe) awaiting_keyframe_ = true;
     return frame.keyframe;
 }
 
 bool DecodeWorker::switch_to(VideoCodec codec, Instant now) {
-    auto decoder = constructions_.build(codec, now);
+    auto decoder = decoder_factory_.build(codec, now);
     if (decoder) {
         install(*std::move(decoder), codec);
         return true;
     }
-    if (decoder.error() == NoDecoder::ConstructionFailed) report(DecoderEvent{"decoder-switch-failed"});
-    if (decoder.error() == NoDecoder::NoRoom) report(KeyframeNeeded{"decoder-rate-limited"});
+    if (decoder.error() == DecoderCreationError::ConstructionFailed)
+        report(DecoderEvent{"decoder-switch-failed"});
+    if (decoder.error() == DecoderCreationError::RateLimited) report(KeyframeNeeded{"decoder-rate-limited"});
     return false;
 }
 
 void DecodeWorker::fall_back_to_vp9(Instant now) {
-    auto decoder = constructions_.build(VideoCodec::Vp9, now);
+    auto decoder = decoder_factory_.build(VideoCodec::Vp9, now);
     fallback_pending_ = !decoder;
     if (decoder) install(*std::move(decoder), VideoCodec::Vp9);
 }
@@ -117,15 +118,15 @@ void DecodeWorker::install(WorkerDecoder decoder, VideoCodec codec) {
 }
 
 /// Creates a new decoder for the same codec. Keeps the old one and returns the reason if that fails.
-std::optional<NoDecoder> DecodeWorker::replace_decoder(Instant now) {
-    auto decoder = constructions_.build(codec_, now);
+std::optional<DecoderCreationError> DecodeWorker::replace_decoder(Instant now) {
+    auto decoder = decoder_factory_.build(codec_, now);
     if (!decoder) return decoder.error();
     decoder_ = *std::move(decoder);
     fed_ = 0;
     return std::nullopt;
 }
 
-bool DecodeWorker::never_gave_a_picture() const { return codec_ != VideoCodec::Vp9 && !watch_.has_output(); }
+bool DecodeWorker::never_produced_output() const { return codec_ != VideoCodec::Vp9 && !watch_.has_output(); }
 
 void DecodeWorker::on_picture(codec::DecodedFrame picture, DecodeJob job, Duration decode_duration) {
     width_ = picture.width;
@@ -141,21 +142,21 @@ void DecodeWorker::on_picture(codec::DecodedFrame picture, DecodeJob job, Durati
 
 void DecodeWorker::on_error(const codec::CodecError& error, bool keyframe, Instant now) {
     if (codec::is_bind_refusal(error)) {
-        if (decoded_by_hardware(codec_)) watch_.feed_forgotten();
+        if (is_h26x(codec_)) watch_.undo_record_fed();
         --fed_;
         return report(KeyframeNeeded{"decode-failed"});
     }
     watch_.error_counted();
     if (std::holds_alternative<codec::codec_error::DecodeFailed>(error)) {
-        if (keyframe && ++failed_keyframes_ >= kMostFailedKeyframes && !replace_decoder(now))
+        if (keyframe && ++failed_keyframes_ >= kMaxFailedKeyframes && !replace_decoder(now))
             failed_keyframes_ = 0;
         return report(KeyframeNeeded{"decode-failed"});
     }
-    if (never_gave_a_picture()) {
+    if (never_produced_output()) {
         report(CodecUnusable{"errored before producing any picture", codec_});
         fall_back_to_vp9(now);
         report(DecoderEvent{"codec-fallback"});
-    } else if (replace_decoder(now) == NoDecoder::NoRoom) {
+    } else if (replace_decoder(now) == DecoderCreationError::RateLimited) {
         report(KeyframeNeeded{"decoder-rate-limited"});
     } else {
         report(DecoderEvent{"decode-reset"});

@@ -9,20 +9,20 @@
 
 namespace quillomar::client {
 
-enum class NoDecoder : std::uint8_t {
+enum class DecoderCreationError : std::uint8_t {
     Unsupported,  ///< not available on this computer
     ConstructionFailed,
-    NoRoom,  ///< too many were created recently
+    RateLimited,  ///< too many were created recently
 };
 using WorkerDecoder = std::unique_ptr<codec::VideoDecoder>;
-using CreateDecoder = std::function<std::expected<WorkerDecoder, NoDecoder>(VideoCodec)>;
+using CreateDecoder = std::function<std::expected<WorkerDecoder, DecoderCreationError>(VideoCodec)>;
 
 /// Creates the worker's decoders. Limits how many are created within ten seconds.
-class WorkerConstructions {
+class DecoderFactory {
  public:
-    explicit WorkerConstructions(CreateDecoder create) : create_(std::move(create)) {}
+    explicit DecoderFactory(CreateDecoder create) : create_(std::move(create)) {}
 
-    std::expected<WorkerDecoder, NoDecoder> build(VideoCodec codec, Instant now);
+    std::expected<WorkerDecoder, DecoderCreationError> build(VideoCodec codec, Instant now);
 
  private:
     CreateDecoder create_;
@@ -35,7 +35,7 @@ class DecodeWorker {
  public:
     /// `decoder` is for VP9, the codec with which every session starts.
     DecodeWorker(WorkerDecoder decoder, CreateDecoder create, std::shared_ptr<DecodedFrameResults> results)
-        : constructions_(std::move(create)), decoder_(std::move(decoder)), results_(std::move(results)) {}
+        : decoder_factory_(std::move(create)), decoder_(std::move(decoder)), results_(std::move(results)) {}
 
     void decode(DecodeJob job, Instant now);
 
@@ -44,18 +44,18 @@ class DecodeWorker {
     bool switch_to(VideoCodec codec, Instant now);
     void fall_back_to_vp9(Instant now);
     void install(WorkerDecoder decoder, VideoCodec codec);
-    std::optional<NoDecoder> replace_decoder(Instant now);
-    bool never_gave_a_picture() const;
+    std::optional<DecoderCreationError> replace_decoder(Instant now);
+    bool never_produced_output() const;
     void on_picture(codec::DecodedFrame picture, DecodeJob job, Duration decode_duration);
     void on_error(const codec::CodecError& error, bool keyframe, Instant now);
     void report(DecodedFrameResult result) { results_->try_send(std::move(result)); }
 
-    WorkerConstructions constructions_;
+    DecoderFactory decoder_factory_;
     WorkerDecoder decoder_;
     std::shared_ptr<DecodedFrameResults> results_;
 
     VideoCodec codec_ = VideoCodec::Vp9;
-    DecoderOutputWatch watch_;
+    DecoderMonitor watch_;
     std::uint32_t fed_ = 0;               ///< frames passed to the current decoder
     std::uint32_t failed_keyframes_ = 0;  ///< in a row
     bool awaiting_keyframe_ = false;

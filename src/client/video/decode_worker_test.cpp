@@ -30,8 +30,8 @@ struct Worker : ::testing::Test {
         Decoded decode(ByteView) override { return answer_; }
         const Decoded& answer_;
     };
-    std::expected<WorkerDecoder, NoDecoder> create(VideoCodec codec) {
-        if (!answers.contains(codec)) return fail(NoDecoder::Unsupported);
+    std::expected<WorkerDecoder, DecoderCreationError> create(VideoCodec codec) {
+        if (!answers.contains(codec)) return fail(DecoderCreationError::Unsupported);
         built.push_back(codec);
         return std::make_unique<FakeDecoder>(answers[codec]);
     }
@@ -57,7 +57,7 @@ struct Worker : ::testing::Test {
     }
     static std::string text(const DecoderFailing& failing) {
         EXPECT_EQ(failing.width, 640u);
-        return failing.trouble.repeated ? "failing again" : "failing";
+        return failing.failure.repeated ? "failing again" : "failing";
     }
     static std::string text(const auto& event) { return std::string(event.reason); }
 };

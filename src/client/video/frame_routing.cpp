@@ -21,11 +21,11 @@ RouteOutcome route_frame(std::int64_t session_id, platform::PixelBuffer frame, T
     return outcome;
 }
 
-void session_opened(std::int64_t session_id) { FrameSlots::of_process().open(session_id); }
+void session_opened(std::int64_t session_id) { FrameSlots::instance().open(session_id); }
 
 void session_closed(std::int64_t session_id) {
-    TextureSinks::of_process().detach(session_id);
-    FrameSlots::of_process().close(session_id);
+    TextureSinks::instance().detach(session_id);
+    FrameSlots::instance().close(session_id);
 }
 
 }  // namespace quillomar::client

@@ -19,8 +19,8 @@ struct RouteOutcome {
 };
 
 RouteOutcome route_frame(std::int64_t session_id, platform::PixelBuffer frame,
-                         TextureSinks& sinks = TextureSinks::of_process(),
-                         FrameSlots& slots = FrameSlots::of_process());
+                         TextureSinks& sinks = TextureSinks::instance(),
+                         FrameSlots& slots = FrameSlots::instance());
 
 void session_opened(std::int64_t session_id);
 /// A frame that is still acquired remains valid until it is released.

@@ -56,7 +56,7 @@ TEST(FrameRouting, OnlyOpenSessionsGetATexture) {
     EXPECT_EQ(attach(sinks, 0), "invalid session");
     EXPECT_EQ(attach(sinks, 1), "invalid session (closed while attaching)");
     EXPECT_FALSE(sinks.detach(1));
-    EXPECT_EQ(attach(TextureSinks::of_process(), 2),
+    EXPECT_EQ(attach(TextureSinks::instance(), 2),
               "zq_vtex_present is not in this app (texture bridge missing)");
 }
 

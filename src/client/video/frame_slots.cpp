@@ -2,18 +2,18 @@
 
 #include <algorithm>
 
-#include "base/immortal.h"
+#include "base/make_leaked.h"
 #include "base/result.h"
 
 namespace quillomar::client {
 namespace {
 
-constexpr std::uint32_t kLargestSide = 16384;
+constexpr std::uint32_t kMaxSide = 16384;
 constexpr std::uint32_t kPixel = 4;
 
 Outcome<FrameRejected> check(const platform::PixelBuffer& frame) {
     if (frame.width == 0 || frame.height == 0) return fail(FrameRejected::ZeroSize);
-    if (std::max(frame.width, frame.height) > kLargestSide) return fail(FrameRejected::TooLarge);
+    if (std::max(frame.width, frame.height) > kMaxSide) return fail(FrameRejected::TooLarge);
     const std::size_t length = std::size_t{frame.width} * frame.height * kPixel;
     if (!frame.bgra || frame.bgra->size() != length) return fail(FrameRejected::LengthMismatch);
     return {};
@@ -21,8 +21,8 @@ Outcome<FrameRejected> check(const platform::PixelBuffer& frame) {
 
 }  // namespace
 
-FrameSlots& FrameSlots::of_process() {
-    static auto& slots = base::immortal<FrameSlots>();
+FrameSlots& FrameSlots::instance() {
+    static auto& slots = base::make_leaked<FrameSlots>();
     return slots;
 }
 
@@ -82,9 +82,9 @@ FrameLoanStatus FrameSlots::release(std::int64_t session_id, std::uint64_t lease
 
 std::int32_t quillomar_frame_acquire(std::int64_t session_id, LentFrameInfo* frame) {
     using quillomar::client::FrameSlots;
-    return frame ? FrameSlots::of_process().acquire(session_id, *frame) : kLoanWithoutRecord;
+    return frame ? FrameSlots::instance().acquire(session_id, *frame) : kLoanWithoutRecord;
 }
 
 std::int32_t quillomar_frame_release(std::int64_t session_id, std::uint64_t lease_key) {
-    return quillomar::client::FrameSlots::of_process().release(session_id, lease_key);
+    return quillomar::client::FrameSlots::instance().release(session_id, lease_key);
 }

@@ -18,7 +18,7 @@ DEBUG_ENUM(FrameRejected, ZeroSize, TooLarge, LengthMismatch)
 /// Keeps the newest video frame of each session until the user interface acquires it. Thread-safe.
 class FrameSlots {
  public:
-    static FrameSlots& of_process();
+    static FrameSlots& instance();
 
     void open(std::int64_t session_id);
     void close(std::int64_t session_id);

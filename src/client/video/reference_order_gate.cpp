@@ -5,10 +5,10 @@
 namespace quillomar::client {
 namespace {
 
-constexpr std::size_t kMostFrames = 360;
-constexpr std::size_t kMostBytes = 48 << 20;
-constexpr Duration kLongestGap = 200ms;  // or twice the round trip, if that is longer
-constexpr Duration kLongestWait = 6s;
+constexpr std::size_t kMaxFrames = 360;
+constexpr std::size_t kMaxBytes = 48 << 20;
+constexpr Duration kMaxGap = 200ms;  // or twice the round trip, if that is longer
+constexpr Duration kMaxWait = 6s;
 constexpr std::uint64_t kWidestGap = 4096;
 
 }  // namespace
@@ -47,7 +47,7 @@ GateOutcome ReferenceOrderGate::poll(Instant now, const std::vector<std::uint64_
     } else if (!gap_since_) {
         gap_since_ = now;
     }
-    const bool gap_stays = gap_since_ && now - *gap_since_ >= std::max(kLongestGap, 2 * round_trip);
+    const bool gap_stays = gap_since_ && now - *gap_since_ >= std::max(kMaxGap, 2 * round_trip);
     return gap_stays || holds_too_much(now) ? give_up_now() : GateOutcome{};
 }
 
@@ -99,8 +99,8 @@ bool ReferenceOrderGate::gap_is_filling(const std::vector<std::uint64_t>& in_pro
 }
 
 bool ReferenceOrderGate::holds_too_much(Instant now) const {
-    return (waiting_since_ && now - *waiting_since_ >= kLongestWait) ||
-           ready_.size() + waiting_.size() > kMostFrames || bytes_held_ > kMostBytes;
+    return (waiting_since_ && now - *waiting_since_ >= kMaxWait) ||
+           ready_.size() + waiting_.size() > kMaxFrames || bytes_held_ > kMaxBytes;
 }
 
 }  // namespace quillomar::client

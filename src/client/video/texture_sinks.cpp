@@ -3,13 +3,13 @@
 #include <dlfcn.h>
 #include <fmt/format.h>
 
-#include "base/immortal.h"
+#include "base/make_leaked.h"
 
 namespace quillomar::client {
 
-TextureSinks& TextureSinks::of_process() {
+TextureSinks& TextureSinks::instance() {
     static auto& sinks =
-        base::immortal<TextureSinks>(reinterpret_cast<Present*>(::dlsym(RTLD_DEFAULT, "zq_vtex_present")));
+        base::make_leaked<TextureSinks>(reinterpret_cast<Present*>(::dlsym(RTLD_DEFAULT, "zq_vtex_present")));
     return sinks;
 }
 

@@ -17,7 +17,7 @@ class TextureSinks {
     using Present = decltype(zq_vtex_present);
 
     /// Uses the function of the app's shell, if it exists in this process.
-    static TextureSinks& of_process();
+    static TextureSinks& instance();
     explicit TextureSinks(Present* shells) : present_(shells) {}
 
     /// Shows a session in a texture, instead of its previous texture. `is_open` returns whether the session

@@ -10,7 +10,7 @@ using transport::ConnectError;
 
 /// Minimum interval between repair requests. Allows some time for packets that arrive out of order.
 constexpr Duration kRepairEvery = 5ms;
-constexpr std::size_t kMostReady = 16;
+constexpr std::size_t kMaxReady = 16;
 
 void record_drop(const Outcome<ConnectError>& outcome) {
     if (outcome) return;
@@ -21,10 +21,10 @@ void record_drop(const Outcome<ConnectError>& outcome) {
 
 void VideoReceive::on_packet(const protocol::Frame& frame, Instant now) {
     const std::size_t bytes = frame.payload.size() + protocol::Frame::kHeaderLen;
-    ++at_.counters.counts.packets_received;
-    at_.counters.counts.bytes_received += bytes;
-    at_.counters.received_bytes.add(bytes, now);
-    at_.counters.last_video_at = now;
+    ++neighbours_.counters.counts.packets_received;
+    neighbours_.counters.counts.bytes_received += bytes;
+    neighbours_.counters.received_bytes.add(bytes, now);
+    neighbours_.counters.last_video_at = now;
 }
 
 void VideoReceive::on_frame(const protocol::Frame& frame, Instant now) {
@@ -39,7 +39,7 @@ VideoReceive::Result VideoReceive::take_chunk(const protocol::Frame& frame, Inst
     }
     newest_timestamp_us_ = frame.timestamp_us;
     if (const std::size_t purged = reassembler_.purge_stale(now); purged > 0) {
-        at_.counters.counts.frames_incomplete += purged;
+        neighbours_.counters.counts.frames_incomplete += purged;
         TRY_DO(request_keyframe_unless_reliable("incomplete-frame-purged", now));
     }
     auto assembled = reassembler_.feed(*chunk, now);
@@ -60,66 +60,67 @@ VideoReceive::Result VideoReceive::on_reassembly_error(const protocol::VideoPayl
 }
 
 VideoReceive::Result VideoReceive::take_assembled(protocol::AssembledVideoFrame frame, Instant now) {
-    ++at_.counters.counts.frames_assembled;
-    at_.counters.counts.codec = frame.codec;
-    TRY_DO(act_on(gate_.offer({std::move(frame), base::unix_time_us()}, now, at_.over_tcp_relay), now));
-    return pump_reference_gate(now);
+    ++neighbours_.counters.counts.frames_assembled;
+    neighbours_.counters.counts.codec = frame.codec;
+    TRY_DO(
+        act_on(gate_.offer({std::move(frame), base::unix_time_us()}, now, neighbours_.over_tcp_relay), now));
+    return dispatch_ready_frames(now);
 }
 
 VideoReceive::Result VideoReceive::act_on(const GateOutcome& outcome, Instant now) {
-    GateCounts& counts = at_.counters.counts.gate;
+    GateCounts& counts = neighbours_.counters.counts.gate;
     counts.dropped += outcome.dropped;
     counts.flushed += outcome.flushed;
     if (outcome.held) ++counts.held;
     if (!outcome.keyframe_needed) return {};
     ++counts.give_ups;
-    at_.requests.awaiting_keyframe = true;
-    return at_.requests.send_keyframe_request("reference-gap", now);
+    neighbours_.requests.awaiting_keyframe = true;
+    return neighbours_.requests.send_keyframe_request("reference-gap", now);
 }
 
-VideoReceive::Result VideoReceive::pump_reference_gate(Instant now) {
+VideoReceive::Result VideoReceive::dispatch_ready_frames(Instant now) {
     while (gate_.ready_count() > 0) {
         const auto gone = try_dispatch(gate_.next_ready(), now);
         if (gone && !*gone) break;
         gate_.drop_next_ready();
         if (!gone) return fail(gone.error());
     }
-    if (gate_.ready_count() <= kMostReady) return {};
-    at_.counters.counts.dropped_queue_full += gate_.give_up_now().flushed;
-    at_.requests.awaiting_keyframe = true;
-    return at_.requests.send_keyframe_request("decode-queue-full", now);
+    if (gate_.ready_count() <= kMaxReady) return {};
+    neighbours_.counters.counts.dropped_queue_full += gate_.give_up_now().flushed;
+    neighbours_.requests.awaiting_keyframe = true;
+    return neighbours_.requests.send_keyframe_request("decode-queue-full", now);
 }
 
 std::expected<bool, ConnectError> VideoReceive::try_dispatch(HeldFrame& held, Instant now) {
-    if (at_.requests.awaiting_keyframe && !held.frame.keyframe) {
-        ++at_.counters.counts.dropped_awaiting_keyframe;
-        TRY_DO(at_.requests.send_keyframe_request("awaiting-keyframe-after-gap", now));
+    if (neighbours_.requests.awaiting_keyframe && !held.frame.keyframe) {
+        ++neighbours_.counters.counts.dropped_awaiting_keyframe;
+        TRY_DO(neighbours_.requests.send_keyframe_request("awaiting-keyframe-after-gap", now));
         return true;
     }
     // No other thread sends to the queue, so there is still room for try_send() below.
-    if (at_.jobs->size() >= kDecodeJobs && !at_.jobs->closed()) return false;
+    if (neighbours_.jobs->size() >= kDecodeJobs && !neighbours_.jobs->closed()) return false;
     DecodeJob job{std::move(held.frame),
                   {.arrived_us = held.arrived_us,
-                   .cursor_position = at_.cursor.position(),
-                   .cursor_shape = at_.cursor.shape(),
-                   .display = at_.display}};
-    if (at_.jobs->try_send(std::move(job)) != base::Sent::Ok) {
+                   .cursor_position = neighbours_.cursor.position(),
+                   .cursor_shape = neighbours_.cursor.shape(),
+                   .display = neighbours_.display}};
+    if (neighbours_.jobs->try_send(std::move(job)) != base::Sent::Ok) {
         return fail(transport::connect_error::Protocol{"decode worker stopped"});
     }
-    at_.requests.awaiting_keyframe = false;
+    neighbours_.requests.awaiting_keyframe = false;
     return true;
 }
 
 VideoReceive::Result VideoReceive::request_keyframe_unless_reliable(std::string_view reason, Instant now) {
-    return at_.over_tcp_relay ? Result{} : at_.requests.send_keyframe_request(reason, now);
+    return neighbours_.over_tcp_relay ? Result{} : neighbours_.requests.send_keyframe_request(reason, now);
 }
 
 void VideoReceive::tick(Instant now) {
-    at_.drain.drain_decoded_results(now);
+    neighbours_.drain.handle_decode_results(now);
     if (!gate_.empty()) {
-        const Duration round_trip = at_.counters.counts.round_trip.value_or(Duration::zero());
+        const Duration round_trip = neighbours_.counters.counts.round_trip.value_or(Duration::zero());
         record_drop(act_on(gate_.poll(now, reassembler_.in_progress_frame_ids(), round_trip), now));
-        record_drop(pump_reference_gate(now));
+        record_drop(dispatch_ready_frames(now));
     }
     if (now - last_repair_at_ >= kRepairEvery) {
         last_repair_at_ = now;
@@ -127,28 +128,28 @@ void VideoReceive::tick(Instant now) {
     }
 }
 
-Duration VideoReceive::patience() const {
+Duration VideoReceive::timeout() const {
     return reassembler_.in_progress_chunk_count() > 0 ? kRepairEvery : Duration::max();
 }
 
 VideoReceive::Result VideoReceive::send_video_repair_nack(Instant now) {
-    if (at_.over_tcp_relay) return {};
+    if (neighbours_.over_tcp_relay) return {};
     protocol::VideoRepairNack nack{reassembler_.missing_chunks(now)};
     if (nack.requests.empty()) return {};
-    at_.counters.counts.repair_requested_chunks = reassembler_.missed_chunks();
-    ++at_.counters.counts.repair_messages;
+    neighbours_.counters.counts.repair_requested_chunks = reassembler_.missed_chunks();
+    ++neighbours_.counters.counts.repair_messages;
     auto payload = nack.encode();
     if (!payload) return fail(transport::connect_error::Video{base::debug(payload.error())});
-    return at_.outbound.send(OutboundLane::Control, {.payload_type = PayloadType::VideoRepair,
-                                                     .payload = *std::move(payload),
-                                                     .timestamp_us = newest_timestamp_us_});
+    return neighbours_.outbound.send(OutboundLane::Control, {.payload_type = PayloadType::VideoRepair,
+                                                             .payload = *std::move(payload),
+                                                             .timestamp_us = newest_timestamp_us_});
 }
 
 VideoRuntimeStats VideoReceive::stats(Instant now) const {
-    VideoRuntimeStats stats = at_.counters.snapshot(now);
+    VideoRuntimeStats stats = neighbours_.counters.snapshot(now);
     stats.frames_in_progress = reassembler_.in_progress_frame_ids().size();
     stats.chunks_in_progress = reassembler_.in_progress_chunk_count();
-    stats.decode_queue = at_.jobs->size();
+    stats.decode_queue = neighbours_.jobs->size();
     return stats;
 }
 

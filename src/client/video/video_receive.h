@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "client/video/cursor_shapes.h"
-#include "client/video/decoded_frame_drain.h"
+#include "client/video/decode_result_handler.h"
 #include "client/video/reference_order_gate.h"
 #include "client/video/video_requests.h"
 #include "protocol/video/video_reassembler.h"
@@ -14,17 +14,17 @@ namespace quillomar::client {
 /// keyframes. Use only on the I/O thread.
 class VideoReceive {
  public:
-    struct Neighbours {
+    struct Dependencies {
         OutboundArbiter outbound;
         const CursorShapes& cursor;
         const std::optional<protocol::DisplayNegotiation>& display;
         const bool over_tcp_relay;
         VideoRuntimeCounters& counters;
         VideoRequests& requests;
-        DecodedFrameDrain& drain;
+        DecodeResultHandler& drain;
         std::shared_ptr<DecodeJobs> jobs;
     };
-    explicit VideoReceive(Neighbours neighbours) : at_(std::move(neighbours)) {}
+    explicit VideoReceive(Dependencies neighbours) : neighbours_(std::move(neighbours)) {}
 
     /// Counts a packet of the video channel, before it is decrypted.
     void on_packet(const protocol::Frame& frame, Instant now);
@@ -35,7 +35,7 @@ class VideoReceive {
     /// loop.
     void tick(Instant now);
     /// Returns how long the next call to tick() can be delayed if nothing is received.
-    Duration patience() const;
+    Duration timeout() const;
 
     VideoRuntimeStats stats(Instant now) const;
 
@@ -46,14 +46,14 @@ class VideoReceive {
     Result on_reassembly_error(const protocol::VideoPayloadError& error, bool keyframe, Instant now);
     Result take_assembled(protocol::AssembledVideoFrame frame, Instant now);
     Result act_on(const GateOutcome& outcome, Instant now);
-    Result pump_reference_gate(Instant now);
+    Result dispatch_ready_frames(Instant now);
     /// Returns false if the decoder's queue is full. The frame is then unchanged.
     std::expected<bool, transport::ConnectError> try_dispatch(HeldFrame& held, Instant now);
     /// Does nothing on a reliable stream, which can't lose data.
     Result request_keyframe_unless_reliable(std::string_view reason, Instant now);
     Result send_video_repair_nack(Instant now);
 
-    Neighbours at_;
+    Dependencies neighbours_;
     protocol::Reassembler reassembler_{8192, 5s};
     ReferenceOrderGate gate_;
     std::uint64_t newest_timestamp_us_ = 0;  ///< timestamp of the newest video packet

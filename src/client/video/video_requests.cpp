@@ -27,20 +27,20 @@ std::expected<VideoOptionsBody, ConnectError> change_video_options(
         current = wanted;
         current.flags &= static_cast<std::uint8_t>(~VideoOptionsBody::kKeyframe);
         state.sent_options.change(
-            [&](RepeatedWish& wish) { wish.sent(current.encode(), base::monotonic_now()); });
+            [&](RetransmittedRequest& request) { request.sent(current.encode(), base::monotonic_now()); });
         return wanted;
     });
 }
 
 Outcome<ConnectError> VideoRequests::send_keyframe_request(std::string_view reason, Instant now) {
     constexpr Duration kFirstInterval = 1s;
-    constexpr Duration kLongestInterval = 8s;
+    constexpr Duration kMaxInterval = 8s;
 
     const std::uint64_t decoded = counters_.counts.frames_decoded;
     const bool decoding_goes_on = !last_request_at_ || decoded > decoded_at_request_;
     if (decoding_goes_on) interval_ = kFirstInterval;
     if (last_request_at_ && now - *last_request_at_ < interval_) return {};
-    if (!decoding_goes_on) interval_ = std::min(2 * interval_, kLongestInterval);
+    if (!decoding_goes_on) interval_ = std::min(2 * interval_, kMaxInterval);
     last_request_at_ = now;
     decoded_at_request_ = decoded;
 

@@ -11,13 +11,13 @@ namespace {
 using protocol::CodecCapabilities;
 using protocol::VideoOptionsBody;
 
-struct VideoWishes : ::testing::Test {
+struct VideoRequestsTest : ::testing::Test {
     testing::LiveHost host;
     const OutboundArbiter outbound = host.outbound();
     VideoState state{ConnectionPath::Direct};
 };
 
-TEST_F(VideoWishes, ConcurrentChangesAreSentInOrder) {
+TEST_F(VideoRequestsTest, ConcurrentChangesAreSentInOrder) {
     std::thread other;
     const auto slow_change = [&](VideoOptionsBody& options) {
         options.flags = VideoOptionsBody::kKeyframe | VideoOptionsBody::kFullChroma;
@@ -28,15 +28,15 @@ TEST_F(VideoWishes, ConcurrentChangesAreSentInOrder) {
     };
     EXPECT_TRUE(change_video_options(outbound, state, slow_change));
     other.join();
-    const auto heard = [&] { return VideoOptionsBody::decode(host.hear().value().payload).value(); };
-    EXPECT_EQ(heard().ratio_milli, 1000);
-    const VideoOptionsBody last = heard();
+    const auto received = [&] { return VideoOptionsBody::decode(host.receive().value().payload).value(); };
+    EXPECT_EQ(received().ratio_milli, 1000);
+    const VideoOptionsBody last = received();
     EXPECT_EQ(last.ratio_milli, 500);
     EXPECT_EQ(last.flags, VideoOptionsBody::kFullChroma) << "the keyframe flag is sent only once";
     EXPECT_EQ(state.options.get(), last);
 }
 
-TEST_F(VideoWishes, KeyframeRequestsSlowDownWhileNothingIsDecoded) {
+TEST_F(VideoRequestsTest, KeyframeRequestsSlowDownWhileNothingIsDecoded) {
     const Instant start{1h};
     VideoRuntimeCounters counters(start);
     VideoRequests requests(state, outbound, counters);
@@ -46,11 +46,11 @@ TEST_F(VideoWishes, KeyframeRequestsSlowDownWhileNothingIsDecoded) {
         if (second == 25) ++counters.counts.frames_decoded;
         ASSERT_TRUE(requests.send_keyframe_request("reference-gap", start + std::chrono::seconds(second)));
         ASSERT_TRUE(outbound.send(OutboundLane::Control, {}));
-        const auto frame = host.hear();
+        const auto frame = host.receive();
         ASSERT_TRUE(frame);
         if (frame->payload_type == protocol::PayloadType::ControlPing) continue;
         sent_at.push_back(second);
-        ASSERT_TRUE(host.hear());
+        ASSERT_TRUE(host.receive());
     }
     EXPECT_EQ(sent_at, (std::vector{0, 1, 3, 7, 15, 23, 25, 26}));
 }
@@ -64,15 +64,15 @@ TEST(CodecChoice, FollowsPreferenceHardwareAndHost) {
     };
     const Case cases[] = {
         {{.host = both}, Vp9},
-        {{.host = both, .hardware_h264 = true, .hardware_h265 = true}, H265},
-        {{.host = {}, .hardware_h264 = true, .hardware_h265 = true}, H264},
-        {{.host = neither, .h264_unusable = true, .hardware_h264 = true}, Vp9},
-        {{.preference = H264, .host = neither, .hardware_h264 = true}, H264},
+        {{.host = both, .can_decode_h264 = true, .can_decode_h265 = true}, H265},
+        {{.host = {}, .can_decode_h264 = true, .can_decode_h265 = true}, H264},
+        {{.host = neither, .h264_unusable = true, .can_decode_h264 = true}, Vp9},
+        {{.preference = H264, .host = neither, .can_decode_h264 = true}, H264},
         {{.preference = H264, .host = both}, Vp9},
-        {{.preference = Vp8, .host = both, .hardware_h264 = true}, Vp8},
+        {{.preference = Vp8, .host = both, .can_decode_h264 = true}, Vp8},
         {{.preference = Av1, .host = both}, Av1},
-        {{.preference = H265, .host = {}, .h265_unusable = true, .hardware_h264 = true}, H264},
-        {{.preference = H265, .host = only_h265, .h265_unusable = true, .hardware_h264 = true}, Vp9},
+        {{.preference = H265, .host = {}, .h265_unusable = true, .can_decode_h264 = true}, H264},
+        {{.preference = H265, .host = only_h265, .h265_unusable = true, .can_decode_h264 = true}, Vp9},
     };
     for (const Case& one : cases) EXPECT_EQ(choose_codec(one.situation), one.expected) << &one - cases;
 }

@@ -6,7 +6,7 @@
 
 #include "base/guarded.h"
 #include "client/link/connection_path.h"
-#include "client/link/repeated_wish.h"
+#include "client/link/retransmitted_request.h"
 #include "client/video/decode_job.h"
 #include "protocol/control/codec_capabilities.h"
 #include "protocol/control/video_options.h"
@@ -30,7 +30,7 @@ struct VideoState {
 
     const bool over_tcp_relay;  ///< a reliable stream, on which nothing needs to be repaired
     base::Guarded<protocol::VideoOptionsBody> options{default_video_options()};
-    base::Guarded<RepeatedWish> sent_options;
+    base::Guarded<RetransmittedRequest> sent_options;
     base::Guarded<std::optional<protocol::CodecCapabilities>> host_codecs;
     base::Guarded<std::optional<VideoFrame>> newest_frame;
 

@@ -14,15 +14,15 @@ double per_second(std::uint64_t amount, Duration time) {
 
 bool RateWindow::add(std::uint64_t amount, Instant now) {
     amount_ += amount;
-    if (now - began_ < kWindow) return false;
-    last_rate_ = per_second(amount_, now - began_);
-    began_ = now;
+    if (now - started_at_ < kWindow) return false;
+    last_rate_ = per_second(amount_, now - started_at_);
+    started_at_ = now;
     amount_ = 0;
     return true;
 }
 
 double RateWindow::rate(std::uint64_t total, Duration session_age, Instant now) const {
-    if (now - began_ >= kWindow) return per_second(amount_, now - began_);
+    if (now - started_at_ >= kWindow) return per_second(amount_, now - started_at_);
     return last_rate_ > 0 ? last_rate_ : per_second(total, session_age);
 }
 

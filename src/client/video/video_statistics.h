@@ -12,7 +12,7 @@ namespace quillomar::client {
 /// Measures a rate in windows of two seconds.
 class RateWindow {
  public:
-    explicit RateWindow(Instant start) : began_(start) {}
+    explicit RateWindow(Instant start) : started_at_(start) {}
 
     /// Returns true if a window has ended.
     bool add(std::uint64_t amount, Instant now);
@@ -22,7 +22,7 @@ class RateWindow {
     double last_rate() const { return last_rate_; }
 
  private:
-    Instant began_;
+    Instant started_at_;
     std::uint64_t amount_ = 0;
     double last_rate_ = 0;
 };

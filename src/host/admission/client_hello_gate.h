@@ -17,7 +17,7 @@
 namespace quillomar::host {
 
 /// Minimum size of a ClientHello of any version.
-constexpr std::size_t kShortestClientHello = 136;
+constexpr std::size_t kMinClientHelloSize = 136;
 
 /// Remembers the nonces of ClientHellos for two minutes, to detect replays. Not thread-safe.
 class ClientHelloReplayCache {
@@ -84,7 +84,8 @@ class ClientHelloGate {
     ClientHelloReplayCache used_nonces_;
     base::SecondBudget unverified_;
     base::SecondBudget verified_;
-    base::ShareLimiter<base::IpAddress> scarce_{8};  // limits each network once most of a budget is used up
+    base::PerKeyRateLimiter<base::IpAddress> scarce_{
+        8};  // limits each network once most of a budget is used up
 };
 
 }  // namespace quillomar::host

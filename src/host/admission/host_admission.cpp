@@ -11,9 +11,9 @@ using Kind = AdmissionIdentity::Kind;
 
 constexpr Duration kUncommittedHold = 15s;
 constexpr Duration kRefusedAfterEnd = 600s;
-constexpr Duration kSilence = 5s;  // a connected controller answers the host's probes all the time
+constexpr Duration kUnresponsiveAfter = 5s;  // a connected controller answers the host's probes all the time
 
-bool keeps_others_out(const HostAdmission::Current& current, Instant now) {
+bool blocks_other_controllers(const HostAdmission::Current& current, Instant now) {
     return current.committed || now - current.admitted_at < kUncommittedHold;
 }
 
@@ -31,7 +31,9 @@ bool is_refused_with(const AdmissionIdentity& candidate, const AdmissionIdentity
 
 }  // namespace
 
-bool HostAdmission::Current::is_silent(Instant now) const { return heard_at && now - *heard_at >= kSilence; }
+bool HostAdmission::Current::is_silent(Instant now) const {
+    return last_activity_at && now - *last_activity_at >= kUnresponsiveAfter;
+}
 
 AdmissionTicket::~AdmissionTicket() {
     if (admission_) admission_->release(id_);
@@ -46,18 +48,18 @@ std::expected<AdmissionTicket, AdmissionRefusal> HostAdmission::begin(
 std::expected<AdmissionId, AdmissionRefusal> HostAdmission::admit(Instant now,
                                                                   const AdmissionIdentity& candidate) {
     if (diagnostic_mode_) return fail(AdmissionRefusal::DiagnosticModeRefusesAll);
-    std::lock_guard lock(place_lock_);
+    std::lock_guard lock(admission_lock_);
     std::erase_if(refused_, [&](const Refused& refused) { return refused.until <= now; });
     if (std::any_of(refused_.begin(), refused_.end(),
                     [&](const Refused& refused) { return is_refused_with(candidate, refused.identity); })) {
         return fail(AdmissionRefusal::LocallyEnded);
     }
-    if (current_ && keeps_others_out(*current_, now) && !may_take_over(candidate, *current_, now)) {
+    if (current_ && blocks_other_controllers(*current_, now) && !may_take_over(candidate, *current_, now)) {
         return fail(AdmissionRefusal::Busy);
     }
     live_.insert(++last_id_);
     if (candidate.kind == Kind::Password) {
-        guests_.insert(last_id_);
+        awaiting_password_.insert(last_id_);
     } else {
         current_ = Current{last_id_, candidate, now};
     }
@@ -65,60 +67,60 @@ std::expected<AdmissionId, AdmissionRefusal> HostAdmission::admit(Instant now,
 }
 
 bool HostAdmission::commit_admission(const AdmissionTicket& ticket) {
-    std::lock_guard lock(place_lock_);
-    const bool guest = guests_.erase(ticket.id()) > 0;
-    const bool taken = current_ && current_->committed;
-    if (guest && !taken) current_ = Current{ticket.id(), AdmissionIdentity::password(), Instant()};
+    std::lock_guard lock(admission_lock_);
+    const bool guest = awaiting_password_.erase(ticket.id()) > 0;
+    const bool occupied = current_ && current_->committed;
+    if (guest && !occupied) current_ = Current{ticket.id(), AdmissionIdentity::password(), Instant()};
     if (!current_ || current_->id != ticket.id()) return false;
     current_->committed = true;
     return true;
 }
 
 bool HostAdmission::is_current(const AdmissionTicket& ticket) const {
-    std::lock_guard lock(place_lock_);
+    std::lock_guard lock(admission_lock_);
     return current_ && current_->id == ticket.id();
 }
 
-void HostAdmission::hear(const AdmissionTicket& ticket, Instant now) {
-    std::lock_guard lock(place_lock_);
-    if (current_ && current_->id == ticket.id()) current_->heard_at = now;
+void HostAdmission::record_activity(const AdmissionTicket& ticket, Instant now) {
+    std::lock_guard lock(admission_lock_);
+    if (current_ && current_->id == ticket.id()) current_->last_activity_at = now;
 }
 
 std::optional<HostAdmission::Current> HostAdmission::refuse_ended_admission(Instant now) {
-    std::lock_guard lock(place_lock_);
+    std::lock_guard lock(admission_lock_);
     if (!current_) return std::nullopt;
     refused_.push_back({current_->identity, now + kRefusedAfterEnd});
-    if (current_->identity.kind == Kind::Password) guests_.clear();
+    if (current_->identity.kind == Kind::Password) awaiting_password_.clear();
     return std::exchange(current_, std::nullopt);
 }
 
 void HostAdmission::end_admission(AdmissionId id) {
-    std::lock_guard lock(place_lock_);
+    std::lock_guard lock(admission_lock_);
     if (current_ && current_->id == id) current_.reset();
 }
 
-std::optional<HostAdmission::Current> HostAdmission::holder(Instant now) const {
-    std::lock_guard lock(place_lock_);
-    return current_ && keeps_others_out(*current_, now) ? current_ : std::nullopt;
+std::optional<HostAdmission::Current> HostAdmission::blocking_admission(Instant now) const {
+    std::lock_guard lock(admission_lock_);
+    return current_ && blocks_other_controllers(*current_, now) ? current_ : std::nullopt;
 }
 
 bool HostAdmission::idle(Instant now) const {
-    std::lock_guard lock(place_lock_);
-    const bool taken = current_ && keeps_others_out(*current_, now);
-    return !taken &&
+    std::lock_guard lock(admission_lock_);
+    const bool occupied = current_ && blocks_other_controllers(*current_, now);
+    return !occupied &&
            std::ranges::all_of(refused_, [&](const Refused& refused) { return refused.until <= now; });
 }
 
 bool HostAdmission::is_live(AdmissionId id) const {
-    std::lock_guard lock(place_lock_);
+    std::lock_guard lock(admission_lock_);
     return live_.count(id) > 0;
 }
 
 void HostAdmission::release(AdmissionId id) {
     end_admission(id);
-    std::lock_guard lock(place_lock_);
+    std::lock_guard lock(admission_lock_);
     live_.erase(id);
-    guests_.erase(id);
+    awaiting_password_.erase(id);
 }
 
 }  // namespace quillomar::host

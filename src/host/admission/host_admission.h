@@ -79,7 +79,7 @@ class HostAdmission {
         AdmissionIdentity identity;
         Instant admitted_at;
         bool committed = false;
-        std::optional<Instant> heard_at = {};  ///< time of the last message from the controller
+        std::optional<Instant> last_activity_at = {};  ///< time of the last message from the controller
 
         /// Returns true if the controller has stopped responding and has probably crashed. A device of the
         /// account may then replace it.
@@ -100,7 +100,7 @@ class HostAdmission {
     bool commit_admission(const AdmissionTicket& ticket);
     bool is_current(const AdmissionTicket& ticket) const;
     /// Records that the ticket's session has received a message from its controller.
-    void hear(const AdmissionTicket& ticket, Instant now);
+    void record_activity(const AdmissionTicket& ticket, Instant now);
 
     /// Ends the current admission and refuses that controller for 10 minutes. After a session with a
     /// password, all controllers that use a password or one-time code are refused.
@@ -111,7 +111,7 @@ class HostAdmission {
 
     /// Returns the admission that currently keeps other controllers out. Without commit_admission(), an
     /// admission does so for 15 seconds only.
-    std::optional<Current> holder(Instant now) const;
+    std::optional<Current> blocking_admission(Instant now) const;
     /// Returns true if no controller has the host and none is being refused. Only then can the daemon be
     /// restarted without admitting a controller that the user has just sent away.
     bool idle(Instant now) const;
@@ -130,11 +130,11 @@ class HostAdmission {
     void release(AdmissionId id);
 
     const bool diagnostic_mode_;
-    mutable std::mutex place_lock_;  // guards the fields below
+    mutable std::mutex admission_lock_;  // guards the fields below
     std::optional<Current> current_;
     std::vector<Refused> refused_;
     std::set<AdmissionId> live_;
-    std::set<AdmissionId> guests_;  // the subset of `live_` that still has to prove a password
+    std::set<AdmissionId> awaiting_password_;  // the subset of `live_` that still has to prove a password
     AdmissionId last_id_ = 0;
 };
 

@@ -13,12 +13,12 @@ const AdmissionIdentity kPassword = AdmissionIdentity::password();
 
 class HostAdmissionTest : public ::testing::Test {
  protected:
-    std::expected<AdmissionTicket, AdmissionRefusal> begin(const AdmissionIdentity& who,
+    std::expected<AdmissionTicket, AdmissionRefusal> begin(const AdmissionIdentity& identity,
                                                            Duration after = 0s) {
-        return HostAdmission::begin(admission, start + after, who);
+        return HostAdmission::begin(admission, start + after, identity);
     }
-    std::string verdict(const AdmissionIdentity& who, Duration after = 0s) {
-        auto ticket = begin(who, after);
+    std::string verdict(const AdmissionIdentity& identity, Duration after = 0s) {
+        auto ticket = begin(identity, after);
         return ticket ? "admitted" : base::debug(ticket.error());
     }
 
@@ -32,10 +32,10 @@ TEST_F(HostAdmissionTest, AdmitsOneControllerUntilItsWorkerEnds) {
         EXPECT_TRUE(admission->commit_admission(ann));
         EXPECT_EQ(verdict(kBen, 1h), "Busy");
         EXPECT_EQ(verdict(kPassword, 1h), "Busy");
-        EXPECT_EQ(admission->holder(start + 1h)->identity, kAnn);
+        EXPECT_EQ(admission->blocking_admission(start + 1h)->identity, kAnn);
         EXPECT_FALSE(admission->idle(start + 1h));
     }
-    EXPECT_FALSE(admission->holder(start));
+    EXPECT_FALSE(admission->blocking_admission(start));
     EXPECT_TRUE(admission->idle(start));
     EXPECT_EQ(verdict(kBen), "admitted");
 }
@@ -56,8 +56,8 @@ TEST_F(HostAdmissionTest, ReconnectingControllerReplacesItsOldAdmission) {
 TEST_F(HostAdmissionTest, UnauthorizedAdmissionExpiresAfter15Seconds) {
     auto ann = begin(kAnn).value();
     EXPECT_EQ(verdict(kBen, 14'999ms), "Busy");
-    EXPECT_TRUE(admission->holder(start + 14'999ms));
-    EXPECT_FALSE(admission->holder(start + 15s));
+    EXPECT_TRUE(admission->blocking_admission(start + 14'999ms));
+    EXPECT_FALSE(admission->blocking_admission(start + 15s));
     EXPECT_EQ(verdict(kBen, 15s), "admitted");
     EXPECT_FALSE(admission->commit_admission(ann));
 }
@@ -66,25 +66,25 @@ TEST_F(HostAdmissionTest, TrustedControllerReplacesASilentOne) {
     auto ann = begin(kAnn).value();
     EXPECT_TRUE(admission->commit_admission(ann));
     EXPECT_EQ(verdict(kBen, 10s), "Busy") << "its session is still being set up";
-    admission->hear(ann, start + 10s);
+    admission->record_activity(ann, start + 10s);
     EXPECT_EQ(verdict(kBen, 14'999ms), "Busy");
     EXPECT_EQ(verdict(kPassword, 15s), "Busy");
     EXPECT_TRUE(admission->is_current(ann));
     auto ben = begin(kBen, 15s).value();
     EXPECT_FALSE(admission->is_current(ann));
-    admission->hear(ann, start + 16s);
+    admission->record_activity(ann, start + 16s);
     EXPECT_TRUE(admission->is_current(ben));
 }
 
 TEST_F(HostAdmissionTest, ControllerWithoutPasswordDoesntBlockOthers) {
-    auto stranger = begin(kPassword).value();
+    auto unknown_peer = begin(kPassword).value();
     auto guest = begin(kPassword, 1s).value();
-    EXPECT_FALSE(admission->holder(start + 1s));
+    EXPECT_FALSE(admission->blocking_admission(start + 1s));
     EXPECT_EQ(verdict(kAnn, 1s), "admitted");
 
     EXPECT_TRUE(admission->commit_admission(guest));
     EXPECT_TRUE(admission->is_current(guest));
-    EXPECT_FALSE(admission->commit_admission(stranger)) << "the right password, but too late";
+    EXPECT_FALSE(admission->commit_admission(unknown_peer)) << "the right password, but too late";
     EXPECT_TRUE(admission->is_current(guest));
     EXPECT_EQ(verdict(kAnn, 1h), "Busy");
     EXPECT_EQ(verdict(kPassword, 1h), "Busy");

@@ -8,7 +8,7 @@
 namespace quillomar::host {
 namespace {
 
-constexpr Duration kRecent = 1s;
+constexpr Duration kCacheLifetime = 1s;
 
 }  // namespace
 
@@ -31,14 +31,15 @@ std::vector<crypto::Ed25519PublicKey> HostTrust::keys_for(std::string_view host_
     return keys;
 }
 
-TrustLookup recent_trust() {
+TrustLookup cached_trust_lookup() {
     struct Loaded {
         Instant at;
         std::expected<HostTrust, std::string> trust;
     };
     return [last = std::make_shared<base::Guarded<std::optional<Loaded>>>()] {
         const Instant now = base::monotonic_now();
-        if (auto loaded = last->get(); loaded && now - loaded->at < kRecent) return std::move(loaded->trust);
+        if (auto loaded = last->get(); loaded && now - loaded->at < kCacheLifetime)
+            return std::move(loaded->trust);
         auto trust = HostTrust::load();
         last->set(Loaded{now, trust});
         return trust;

@@ -33,6 +33,6 @@ using TrustLookup = std::function<std::expected<HostTrust, std::string>()>;
 /// Returns a function that loads the trust at most once per second, and returns the cached result otherwise.
 /// Loading reads files and may write to the log, and unauthenticated peers can trigger it at any rate.
 /// Thread-safe.
-TrustLookup recent_trust();
+TrustLookup cached_trust_lookup();
 
 }  // namespace quillomar::host

@@ -32,7 +32,7 @@ constexpr Duration kLongestRefusedWait = 10s;
 constexpr std::string_view kNotRegistered = "host_not_registered";
 constexpr std::string_view kNotEnrolled = "host_not_enrolled";
 
-bool disowns_host(const std::optional<std::string_view>& refusal) {
+bool says_host_was_removed(const std::optional<std::string_view>& refusal) {
     return refusal == kNotRegistered || refusal == kNotEnrolled;
 }
 
@@ -59,25 +59,25 @@ std::expected<base::Thread, base::IoError> TrustWorker::start(TrustWorker worker
             wait = interval;
             if (refused > 0) wait = refused_backoff.after(refused);
             if (unanswered > 0) wait = kUnansweredBackoff.after(unanswered);
-        } while (base::sleep_through(wait, stop));
+        } while (base::sleep_including_suspend(wait, stop));
     };
     return base::Thread::start("quillomar-host-trust-sync", std::move(run));
 }
 
 bool TrustWorker::sync(const std::stop_token& stop) {
-    const SnapshotNews snapshot = sync_snapshot(stop);
+    const SnapshotResult snapshot = sync_snapshot(stop);
     // A stored binding would otherwise admit controllers until it expires.
     if (snapshot.refusal) remove_enrollment_binding();
     const Reason binding_refusal = snapshot.refusal ? std::nullopt : sync_binding(stop);
     if (stop.stop_requested()) return snapshot.answered;
     publish(snapshot.refusal, binding_refusal);
     // A session is ended only if the account service has answered, not if it can't be reached.
-    const bool disowned = snapshot.refusal || disowns_host(binding_refusal);
+    const bool disowned = snapshot.refusal || says_host_was_removed(binding_refusal);
     if (disowned || (snapshot.verified && !binding_refusal)) end_withdrawn_session();
     return snapshot.answered;
 }
 
-TrustWorker::SnapshotNews TrustWorker::sync_snapshot(const std::stop_token& stop) {
+TrustWorker::SnapshotResult TrustWorker::sync_snapshot(const std::stop_token& stop) {
     const auto reply = service_->fetch_host_document(HostDocumentKind::TrustSnapshot, stop);
     if (!reply) {
         fmt::print(stderr, "[trust-sync] fetch failed for host_id={}: {}\n", service_->host_id(),
@@ -117,7 +117,7 @@ TrustWorker::Reason TrustWorker::sync_binding(const std::stop_token& stop) {
     const EnrollmentStatus stored = load_enrollment_binding(expected);
     if (!stored || expected.now_ms >= stored->fetched_at_ms + kBindingLifetimeMs) {
         const Reason refusal = fetch_binding(expected, stop);
-        if (refusal && (disowns_host(refusal) || !stored)) return refusal;
+        if (refusal && (says_host_was_removed(refusal) || !stored)) return refusal;
         expected.now_ms = base::unix_time_ms();
     }
     const EnrollmentStatus status = load_enrollment_binding(expected);
@@ -175,7 +175,7 @@ void TrustWorker::publish(Reason snapshot_refusal, Reason binding_refusal) {
 }
 
 void TrustWorker::end_withdrawn_session() {
-    const auto current = admission_->holder(base::monotonic_now());
+    const auto current = admission_->blocking_admission(base::monotonic_now());
     if (!current || current->identity.kind != AdmissionIdentity::Kind::ControllerKey) return;
     const auto trust = HostTrust::load();
     if (!trust) return;

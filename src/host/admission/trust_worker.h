@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "base/repeated_line.h"
+#include "base/duplicate_log_filter.h"
 #include "base/thread.h"
 #include "host/admission/host_admission.h"
 #include "host/service/account_service.h"
@@ -32,13 +32,13 @@ class TrustWorker {
 
  private:
     using Reason = std::optional<std::string_view>;
-    struct SnapshotNews {
+    struct SnapshotResult {
         Reason refusal = {};
         bool verified = false;  ///< true if a valid snapshot has just been received
         bool answered = true;
     };
 
-    SnapshotNews sync_snapshot(const std::stop_token& stop);
+    SnapshotResult sync_snapshot(const std::stop_token& stop);
     Reason sync_binding(const std::stop_token& stop);
     Reason fetch_binding(BindingExpectation expected, const std::stop_token& stop);
     void publish(Reason snapshot_refusal, Reason binding_refusal);
@@ -47,7 +47,7 @@ class TrustWorker {
     std::shared_ptr<const AccountService> service_;
     SnapshotAccount account_;
     std::shared_ptr<HostAdmission> admission_;
-    base::RepeatedLine log_;
+    base::DuplicateLogFilter log_;
 };
 
 }  // namespace quillomar::host

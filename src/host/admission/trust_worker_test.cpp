@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "base/build_info.h"
+#include "base/testing/eventually.h"
 #include "base/testing/http_server.h"
-#include "base/testing/patience.h"
 #include "host/trust/registration_material.h"
 #include "host/trust/testing/account.h"
 #include "host/trust/trust_state.h"
@@ -95,9 +95,9 @@ TEST_F(TrustWorkerTest, DetectsTheHostsRegistrationSoon) {
     answer("trust-snapshot", {.status = 403, .body = R"({"error": "host_trust_fetch_forbidden"})"});
     ::testing::internal::CaptureStderr();
     const auto thread = TrustWorker::start(std::move(worker_), 1h);
-    EXPECT_TRUE(testing::comes_true("the host is refused", [&] { return issue() == "host_not_registered"; }));
+    EXPECT_TRUE(testing::eventually("the host is refused", [&] { return issue() == "host_not_registered"; }));
     answer("trust-snapshot", {.body = snapshot(5, {controller_})});
-    EXPECT_TRUE(testing::comes_true("the host is enrolled", [&] { return issue().empty(); }));
+    EXPECT_TRUE(testing::eventually("the host is enrolled", [&] { return issue().empty(); }));
     ::testing::internal::GetCapturedStderr();
 }
 

@@ -29,7 +29,7 @@ bool audio_stream_enabled(bool real_desktop) {
 
 std::unique_ptr<AudioSender> AudioSender::start(SessionLink& link, PlatformBackend& backend,
                                                 const AudioDeviceId& device,
-                                                std::shared_ptr<SoundStamp> stamp) {
+                                                std::shared_ptr<AudioActivity> stamp) {
     auto stream = backend.start_audio(device, {.sample_rate = codec::kAudioRate});
     if (!stream) {
         fmt::print(stderr, "    [audio] start_audio_capture failed (video unaffected): {}\n",
@@ -70,13 +70,13 @@ void AudioSender::run(AudioStream& stream, const std::stop_token& stop) {
             last_sent_.reset();
         }
         send_copy();
-        mix(*chunk);
+        convert_to_mono(*chunk);
         while (auto opus = encode_next()) send(*std::move(opus));
     }
 }
 
 /// Converts the samples to mono by averaging the channels.
-void AudioSender::mix(const AudioChunk& chunk) {
+void AudioSender::convert_to_mono(const AudioChunk& chunk) {
     const std::size_t channels = std::max<std::size_t>(chunk.channels, 1);
     std::visit(
         [&](const auto& samples) {
@@ -105,11 +105,11 @@ std::optional<Bytes> AudioSender::encode_next() {
         if (mono_.size() > codec::kAudioRate) mono_.clear();
         return std::nullopt;
     }
-    if (++frames_ % kFramesPerReport == 0) report();
+    if (++frames_ % kFramesPerReport == 0) log_statistics();
     return *std::move(opus);
 }
 
-void AudioSender::report() {
+void AudioSender::log_statistics() {
     fmt::print(stderr, "    [audio] {} opus frames sent (~{}s), peak last 2s={:.3f}, SRC rate={}Hz ch={}\n",
                frames_, frames_ / kFramesPerSecond, std::exchange(peak_, 0.0F), last_rate_, last_channels_);
 }

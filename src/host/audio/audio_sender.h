@@ -11,8 +11,8 @@
 #include "base/guarded.h"
 #include "base/thread.h"
 #include "codec/opus_codec.h"
+#include "host/desktop/audio_activity.h"
 #include "host/desktop/platform_backend.h"
-#include "host/desktop/sound_stamp.h"
 #include "host/link/channel_link.h"
 
 namespace quillomar::host {
@@ -28,7 +28,8 @@ class AudioSender {
     /// Takes over the encryption of the audio channel from `link`. Returns nullptr if there is no audio, and
     /// logs the reason. Records in `stamp` when audio is sent; `stamp` can be nullptr.
     static std::unique_ptr<AudioSender> start(SessionLink& link, PlatformBackend& backend,
-                                              const AudioDeviceId& device, std::shared_ptr<SoundStamp> stamp);
+                                              const AudioDeviceId& device,
+                                              std::shared_ptr<AudioActivity> stamp);
 
     /// Sets the number of queued bytes on a relay's TCP connection above which audio is dropped.
     void limit_backlog(std::uint64_t bytes) { backlog_limit_ = bytes; }
@@ -39,15 +40,15 @@ class AudioSender {
     }
 
  private:
-    AudioSender(SessionLink& link, codec::OpusEncoder encoder, std::shared_ptr<SoundStamp> stamp)
+    AudioSender(SessionLink& link, codec::OpusEncoder encoder, std::shared_ptr<AudioActivity> stamp)
         : link_(ChannelLink::split_off(link, protocol::Channel::Audio)),
           encoder_(std::move(encoder)),
           stamp_(std::move(stamp)) {}
 
     void run(AudioStream& stream, const std::stop_token& stop);
-    void mix(const AudioChunk& chunk);
+    void convert_to_mono(const AudioChunk& chunk);
     std::optional<Bytes> encode_next();
-    void report();
+    void log_statistics();
     void send(Bytes opus);
     void send_copy();
 
@@ -59,7 +60,7 @@ class AudioSender {
     ChannelLink link_;
     std::optional<protocol::Frame> last_sent_;
     codec::OpusEncoder encoder_;
-    const std::shared_ptr<SoundStamp> stamp_;
+    const std::shared_ptr<AudioActivity> stamp_;
     std::vector<float> mono_;  ///< samples that haven't been sent yet
     std::uint64_t frames_ = 0;
     std::uint64_t dropped_ = 0;  ///< packets, because of the relay's backlog

@@ -76,7 +76,7 @@ class AudioSenderTest : public ::testing::Test {
  protected:
     testing::MemorySession session;
     MusicalDesktop desktop;
-    std::shared_ptr<SoundStamp> stamp = std::make_shared<SoundStamp>();
+    std::shared_ptr<AudioActivity> stamp = std::make_shared<AudioActivity>();
     std::unique_ptr<AudioSender> sender = AudioSender::start(session.link, desktop, {}, stamp);
 
     void play() {
@@ -89,7 +89,7 @@ TEST_F(AudioSenderTest, SendsTheHostsAudioInPacketsOf20Milliseconds) {
     play();
     const auto frames = session.sent();
     ASSERT_EQ(frames.size(), 25U);
-    EXPECT_TRUE(stamp->sounds(base::monotonic_now()));
+    EXPECT_TRUE(stamp->is_active(base::monotonic_now()));
     auto decoder = codec::OpusDecoder::create().value();
     double power = 0;
     for (std::uint64_t i = 0; i < frames.size(); ++i) {
@@ -109,18 +109,18 @@ TEST_F(AudioSenderTest, DuplicatesPrecedeTheNextPacketAndAreAcceptedOnce) {
     sender->send_twice(true);
     play();
     std::vector<Bytes> packets;
-    std::size_t heard = 0;
+    std::size_t received = 0;
     while (true) {
         const auto next = session.outbox->next(base::monotonic_now());
         const auto* packet = std::get_if<Bytes>(&next);
         if (!packet) break;
         packets.push_back(*packet);
         protocol::Frame frame = protocol::Frame::decode(*packet).value();
-        if (session.to_controller.decrypt_frame(frame)) ++heard;
+        if (session.to_controller.decrypt_frame(frame)) ++received;
     }
     ASSERT_EQ(packets.size(), 49U);
     for (std::size_t i = 0; i + 1 < packets.size(); i += 2) EXPECT_EQ(packets[i], packets[i + 1]);
-    EXPECT_EQ(heard, 25U);
+    EXPECT_EQ(received, 25U);
 }
 
 TEST_F(AudioSenderTest, SendsNoAudioToACongestedRelay) {
@@ -129,7 +129,7 @@ TEST_F(AudioSenderTest, SendsNoAudioToACongestedRelay) {
     CaptureStderr();
     play();
     EXPECT_THAT(GetCapturedStderr(), HasSubstr("    [audio] dropped (tcp relay backlog) total=1\n"));
-    EXPECT_FALSE(stamp->sounds(base::monotonic_now()));
+    EXPECT_FALSE(stamp->is_active(base::monotonic_now()));
 }
 
 TEST(AudioSender, LogsThatTheHostHasNoAudio) {

@@ -15,7 +15,7 @@ using protocol::ClipboardChunk;
 using protocol::ClipboardChunkAck;
 using protocol::ClipboardPayload;
 
-constexpr Duration kBetweenLooks = 300ms;
+constexpr Duration kPollInterval = 300ms;
 
 crypto::Hash clipboard_text_digest(std::string_view text) {
     crypto::Sha256 digest;
@@ -29,18 +29,18 @@ crypto::Hash clipboard_text_digest(std::string_view text) {
 ClipboardExchange::ClipboardExchange(SessionLink& link,
                                      const std::optional<protocol::HostInfoRequestBody>& abilities,
                                      std::shared_ptr<platform::Clipboard> clipboard, Instant now)
-    : link_(link), abilities_(abilities), clipboard_(std::move(clipboard)), next_look_(now) {
+    : link_(link), abilities_(abilities), clipboard_(std::move(clipboard)), next_poll_(now) {
     if (clipboard_) seen_change_ = clipboard_->change_count();
 }
 
 void ClipboardExchange::restart() {
     // The latest text may have been lost with the old connection. The next poll() then sends it again.
-    if (held_text_ || outgoing_ || undelivered_) {
+    if (pending_text_ || outgoing_ || undelivered_) {
         to_controller_.reset();
         seen_change_ = -1;
     }
     undelivered_ = false;
-    held_text_.reset();
+    pending_text_.reset();
     outgoing_.reset();
     next_transfer_id_ = 1;
     incoming_ = {};
@@ -55,24 +55,24 @@ Outcome<std::string> ClipboardExchange::poll(Instant now) {
     if (incoming_.expire(now)) {
         fmt::print(stderr, "    [clipboard] incoming chunked text timed out incomplete; discarded\n");
     }
-    if (abilities_ && held_text_) TRY_DO(offer(*std::exchange(held_text_, std::nullopt), now));
-    if (!clipboard_ || now < next_look_) return {};
-    next_look_ = now + kBetweenLooks;
+    if (abilities_ && pending_text_) TRY_DO(send_if_new(*std::exchange(pending_text_, std::nullopt), now));
+    if (!clipboard_ || now < next_poll_) return {};
+    next_poll_ = now + kPollInterval;
     const std::int64_t change = clipboard_->change_count();
     if (change == seen_change_) return {};
     auto text = clipboard_->text();
     if (!text) return {};
     seen_change_ = change;
-    return offer(*std::move(text), now);
+    return send_if_new(*std::move(text), now);
 }
 
-Instant ClipboardExchange::due() const {
-    return std::min(clipboard_ ? next_look_ : Instant::max(),
-                    outgoing_ ? outgoing_->sender.due() : Instant::max());
+Instant ClipboardExchange::next_due() const {
+    return std::min(clipboard_ ? next_poll_ : Instant::max(),
+                    outgoing_ ? outgoing_->sender.next_due() : Instant::max());
 }
 
 /// Sends a text that was copied on the host, unless it has just come from the controller.
-Outcome<std::string> ClipboardExchange::offer(std::string text, Instant now) {
+Outcome<std::string> ClipboardExchange::send_if_new(std::string text, Instant now) {
     const crypto::Hash digest = clipboard_text_digest(text);
     if (from_controller_ == digest) return {};
     from_controller_.reset();
@@ -85,12 +85,12 @@ Outcome<std::string> ClipboardExchange::offer(std::string text, Instant now) {
         return send_clipboard_too_large(link_, text.size());
     }
     if (!abilities_) {
-        if (!held_text_) {
+        if (!pending_text_) {
             fmt::print(stderr,
                        "    [clipboard] local text held: the controller has not stated its clipboard "
                        "capabilities yet\n");
         }
-        held_text_ = std::move(text);
+        pending_text_ = std::move(text);
         return {};
     }
     return controller_takes_chunks() ? send_in_chunks(std::move(text), digest, now)
@@ -145,12 +145,12 @@ Outcome<std::string> ClipboardExchange::continue_transfer(Instant now) {
 Outcome<std::string> ClipboardExchange::receive(ByteView payload, Instant now) {
     const auto message = protocol::decode_clipboard_wire(payload);
     if (!message) return fail("bad payload: " + base::debug(message.error()));
-    return std::visit([&](const auto& body) { return take(body, now); }, *message);
+    return std::visit([&](const auto& body) { return handle(body, now); }, *message);
 }
 
 /// Refuses a single-frame text that could replace a newer one because it arrives late: only chunked texts are
 /// numbered.
-Outcome<std::string> ClipboardExchange::take(const ClipboardPayload& whole, Instant) {
+Outcome<std::string> ClipboardExchange::handle(const ClipboardPayload& whole, Instant) {
     auto dropped = [](std::string_view why) {
         return fail(fmt::format("single-frame text {}: dropped", why));
     };
@@ -162,12 +162,12 @@ Outcome<std::string> ClipboardExchange::take(const ClipboardPayload& whole, Inst
     return put_on_clipboard(*std::move(text));
 }
 
-Outcome<std::string> ClipboardExchange::take(const ClipboardChunkAck& ack, Instant now) {
+Outcome<std::string> ClipboardExchange::handle(const ClipboardChunkAck& ack, Instant now) {
     if (outgoing_) outgoing_->sender.on_ack(ack, now);
     return continue_transfer(now);
 }
 
-Outcome<std::string> ClipboardExchange::take(const ClipboardChunk& chunk, Instant now) {
+Outcome<std::string> ClipboardExchange::handle(const ClipboardChunk& chunk, Instant now) {
     using enum protocol::ReceiptEvent;
     protocol::ChunkReceipt receipt = incoming_.on_chunk(chunk, now);
     if (receipt.event == IntegrityFailed || receipt.event == Mismatch) {

@@ -26,7 +26,7 @@ class ClipboardExchange {
     /// Sends a text that was copied on the host, and continues the transfer in progress.
     Outcome<std::string> poll(Instant now);
     /// Returns the time at which poll() must be called.
-    Instant due() const;
+    Instant next_due() const;
     /// Handles a decrypted message from the controller.
     Outcome<std::string> receive(ByteView payload, Instant now);
     /// Call this when the controller has connected again.
@@ -34,14 +34,14 @@ class ClipboardExchange {
 
  private:
     bool controller_takes_chunks() const;
-    Outcome<std::string> offer(std::string text, Instant now);
+    Outcome<std::string> send_if_new(std::string text, Instant now);
     Outcome<std::string> send_in_chunks(std::string text, const crypto::Hash& digest, Instant now);
     Outcome<std::string> send_whole(std::string text, const crypto::Hash& digest);
     Outcome<std::string> continue_transfer(Instant now);
 
-    Outcome<std::string> take(const protocol::ClipboardPayload& whole, Instant now);
-    Outcome<std::string> take(const protocol::ClipboardChunk& chunk, Instant now);
-    Outcome<std::string> take(const protocol::ClipboardChunkAck& ack, Instant now);
+    Outcome<std::string> handle(const protocol::ClipboardPayload& whole, Instant now);
+    Outcome<std::string> handle(const protocol::ClipboardChunk& chunk, Instant now);
+    Outcome<std::string> handle(const protocol::ClipboardChunkAck& ack, Instant now);
     Outcome<std::string> put_on_clipboard(std::string text);
 
     SessionLink& link_;
@@ -49,8 +49,8 @@ class ClipboardExchange {
     const std::shared_ptr<platform::Clipboard> clipboard_;
 
     std::int64_t seen_change_ = 0;  ///< change count of the clipboard
-    Instant next_look_;
-    std::optional<std::string> held_text_;  ///< waits until the controller has reported its capabilities
+    Instant next_poll_;
+    std::optional<std::string> pending_text_;  ///< waits until the controller has reported its capabilities
     // Digests of the last texts, to recognize a text that comes back.
     std::optional<crypto::Hash> from_controller_;
     std::optional<crypto::Hash> to_controller_;

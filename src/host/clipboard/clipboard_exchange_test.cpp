@@ -59,7 +59,7 @@ class ClipboardExchangeTest : public ::testing::Test {
     ClipboardAckStatus send_in_chunks(std::uint32_t id, std::string text, std::string_view error = "ok") {
         auto sender = ClipboardChunkSender::create(id, std::move(text), now).value();
         while (!sender.outcome()) {
-            now = std::max(now, sender.due());
+            now = std::max(now, sender.next_due());
             for (const Bytes& chunk : sender.poll(now)) {
                 const std::string received = receive(chunk);
                 EXPECT_TRUE(received == "ok" || received == error) << received;

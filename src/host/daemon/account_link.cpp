@@ -10,7 +10,7 @@ namespace {
 
 using Host = std::shared_ptr<const transport::DeviceIdentity>;
 
-constexpr Duration kLeastDocumentTimeout = 5s;
+constexpr Duration kMinDocumentTimeout = 5s;
 
 /// Returns nullptr unless both the service and the account are configured.
 std::shared_ptr<const AccountService> account_service(const Host& host, Duration timeout) {
@@ -19,7 +19,7 @@ std::shared_ptr<const AccountService> account_service(const Host& host, Duration
     return url && account ? std::make_shared<const AccountService>(*url, *account, host, timeout) : nullptr;
 }
 std::shared_ptr<const AccountService> document_service(const Host& host) {
-    return account_service(host, std::max(presence_timeout(), kLeastDocumentTimeout));
+    return account_service(host, std::max(presence_timeout(), kMinDocumentTimeout));
 }
 
 void report_presence(const Host& host, std::vector<base::Thread>& threads) {
@@ -65,9 +65,10 @@ std::vector<base::Thread> start_account_threads(const Host& host,
     return threads;
 }
 
-RoundPreparation::FetchMaterial admission_source(const Host& host) {
+RegistrationPreparation::FetchMaterial admission_source(const Host& host) {
     if (const auto missing = missing_setting()) {
-        return [missing](const std::stop_token&) -> RoundPreparation::Material { return fail(*missing); };
+        return
+            [missing](const std::stop_token&) -> RegistrationPreparation::Material { return fail(*missing); };
     }
     return [service = document_service(host), keys = *account_snapshot_verify_keys()](
                const std::stop_token& stop) { return fetch_admission_material(*service, keys, stop); };

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "host/admission/host_admission.h"
-#include "host/relays/round_preparation.h"
+#include "host/relays/registration_preparation.h"
 
 /// Connects this host to its owner's account, as configured in the environment. Missing settings are logged,
 /// and the feature that needs them is left out.
@@ -14,7 +14,7 @@ std::vector<base::Thread> start_account_threads(const std::shared_ptr<const tran
 
 /// Returns the function that fetches the account's admission material for registrations. If the account isn't
 /// configured, the function returns the reason.
-RoundPreparation::FetchMaterial admission_source(
+RegistrationPreparation::FetchMaterial admission_source(
     const std::shared_ptr<const transport::DeviceIdentity>& host);
 
 }  // namespace quillomar::host

@@ -9,7 +9,7 @@
 namespace quillomar::host {
 namespace {
 
-constexpr Duration kLongestWait = 2s;
+constexpr Duration kMaxWait = 2s;
 
 /// Writes directly to the descriptor. The stream's lock would keep the process from exiting while a write is
 /// blocked.
@@ -28,7 +28,7 @@ void log_line_bounded(std::string text) {
     text = base::log_line_start() + text + '\n';
     auto thread =
         base::Thread::start("host-log-bounded", [text = std::move(text)] { write_to_standard_error(text); });
-    if (thread && !thread->join_until(base::monotonic_now() + kLongestWait)) thread->detach();
+    if (thread && !thread->join_until(base::monotonic_now() + kMaxWait)) thread->detach();
 }
 
 }  // namespace quillomar::host

@@ -6,7 +6,7 @@
 #include <iostream>
 
 #include "base/build_info.h"
-#include "base/words.h"
+#include "base/strings.h"
 #include "crypto/identifiers.h"
 #include "host/daemon/bounded_log.h"
 #include "host/daemon/capture_watch.h"
@@ -125,7 +125,7 @@ int install(Arguments arguments) {
         } else if (!argument.starts_with('-') && !options.listen_address) {
             options.listen_address = argument;
         } else {
-            return fail_with("install", platform::say(kUnknownArgument, argument));
+            return fail_with("install", platform::localize(kUnknownArgument, argument));
         }
     }
     const auto installed = install_launch_agent(options);
@@ -134,7 +134,8 @@ int install(Arguments arguments) {
 
 int uninstall(Arguments arguments) {
     const auto unknown = std::ranges::find_if(arguments, [](const auto& a) { return a != "--print"; });
-    if (unknown != arguments.end()) return fail_with("uninstall", platform::say(kUnknownArgument, *unknown));
+    if (unknown != arguments.end())
+        return fail_with("uninstall", platform::localize(kUnknownArgument, *unknown));
     const auto uninstalled = uninstall_launch_agent(!arguments.empty());
     return uninstalled ? kSuccess : fail_with("uninstall", uninstalled.error());
 }
@@ -145,11 +146,11 @@ int report_displays(Arguments) {
 }
 
 int capture_watch(Arguments arguments) {
-    constexpr std::uint64_t kDefaultSeconds = 30, kMostSeconds = 1'000'000'000;
+    constexpr std::uint64_t kDefaultSeconds = 30, kMaxSeconds = 1'000'000'000;
     const auto first = std::ranges::find_if(arguments, [](const auto& a) { return !a.starts_with("--"); });
     const auto seconds = first == arguments.end() ? std::nullopt : base::parse_u64(*first);
     return run_capture_watch(parse_backend_kind(arguments),
-                             std::chrono::seconds(std::min(seconds.value_or(kDefaultSeconds), kMostSeconds)),
+                             std::chrono::seconds(std::min(seconds.value_or(kDefaultSeconds), kMaxSeconds)),
                              has(arguments, "--wiggle"));
 }
 
@@ -277,7 +278,7 @@ int run_command_line(Arguments arguments) {
         return kSuccess;
     }
     if (const Refusal* refusal = find(kRefusals, name)) {
-        fmt::print(stderr, "{}\n", platform::say(refusal->text, name));
+        fmt::print(stderr, "{}\n", platform::localize(refusal->text, name));
         return refusal->status;
     }
     fmt::print(stderr, "unknown command: {}\n{}\n", name, kUsage);

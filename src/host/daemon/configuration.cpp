@@ -7,7 +7,7 @@
 #include <limits>
 
 #include "base/environment.h"
-#include "base/words.h"
+#include "base/strings.h"
 #include "host/trust/enrollment.h"
 #include "host/trust/trust_state.h"
 
@@ -15,8 +15,8 @@ namespace quillomar::host {
 namespace {
 
 constexpr std::uint64_t kDefaultIntervalMs = 30'000;
-constexpr std::uint64_t kShortestIntervalMs = 10'000;
-constexpr std::uint64_t kLongestIntervalMs = std::numeric_limits<std::int64_t>::max() / 1'000'000;
+constexpr std::uint64_t kMinIntervalMs = 10'000;
+constexpr std::uint64_t kMaxIntervalMs = std::numeric_limits<std::int64_t>::max() / 1'000'000;
 
 constexpr std::string_view kMissingAccountNumber = "config_missing_account_number";
 
@@ -24,7 +24,7 @@ Duration interval_setting(const char* variable) {
     const auto setting = base::trimmed_environment(variable);
     const auto ms = setting ? base::parse_u64(*setting) : std::nullopt;
     return std::chrono::milliseconds(
-        std::clamp(ms.value_or(kDefaultIntervalMs), kShortestIntervalMs, kLongestIntervalMs));
+        std::clamp(ms.value_or(kDefaultIntervalMs), kMinIntervalMs, kMaxIntervalMs));
 }
 
 std::optional<std::string_view> find_config_issue() {

@@ -12,10 +12,10 @@ using protocol::ClientHelloV3;
 using protocol::PayloadType;
 
 constexpr Duration kGuessedAliasLifetime = 15s;
-constexpr std::size_t kMostAliases = 16;
+constexpr std::size_t kMaxAliases = 16;
 
-constexpr std::size_t kMostSessions = 8;
-// Sessions out of kMostSessions that untrusted controllers can't use.
+constexpr std::size_t kMaxSessions = 8;
+// Sessions out of kMaxSessions that untrusted controllers can't use.
 constexpr std::size_t kKeptForTrusted = 2;
 
 constexpr std::string_view kReplayed = "replayed ClientHello (nonce already used)";
@@ -31,8 +31,8 @@ ControllerRouter::ControllerRouter(std::string host_id, std::uint64_t connection
       gate_(std::move(gate)),
       trust_(std::move(trust)) {}
 
-IntakeOutcome ControllerRouter::sort_frame(const protocol::Frame& frame, const base::SocketAddress& source,
-                                           Instant now) {
+IntakeOutcome ControllerRouter::route_frame(const protocol::Frame& frame, const base::SocketAddress& source,
+                                            Instant now) {
     if (sessions_.contains(source)) return intake::Route{source};
     drop_old_aliases(now);
     if (frame.payload_type != PayloadType::HsClientHello) {
@@ -87,20 +87,21 @@ IntakeOutcome ControllerRouter::route_client_hello(const ClientHelloV3& hello,
     if (!trusted && !routes_.allow(source.ip.subscriber(), now)) {
         return intake::Drop{"cid/source-ip route budget exhausted"};
     }
-    if (const auto* worker = session_of(hello, source)) return route_reconnect(hello, source, *worker, now);
+    if (const auto* worker = find_session_to_reconnect(hello, source))
+        return route_reconnect(hello, source, *worker, now);
     if (!may_claim_host(hello, trusted, now)) {
         return refuse("host busy: another controller holds this host (N-05)");
     }
     if (!trusted && has_session_from(source.ip)) return refuse("source-ip pending worker cap reached");
-    const std::size_t most = trusted ? kMostSessions : kMostSessions - kKeptForTrusted;
-    if (sessions_.size() >= most) return refuse("controller worker cap reached");
+    const std::size_t max_sessions = trusted ? kMaxSessions : kMaxSessions - kKeptForTrusted;
+    if (sessions_.size() >= max_sessions) return refuse("controller worker cap reached");
     return intake::Spawn{hello.candidate_nonce};
 }
 
 /// Returns the worker address of the session whose controller signed this hello, to reconnect from another
 /// address. Returns nullptr if there is none.
-const base::SocketAddress* ControllerRouter::session_of(const ClientHelloV3& hello,
-                                                        const base::SocketAddress& source) const {
+const base::SocketAddress* ControllerRouter::find_session_to_reconnect(
+    const ClientHelloV3& hello, const base::SocketAddress& source) const {
     const auto signed_by_controller = [&](const RoutedSession& session) {
         return session.identity.kind == Kind::ControllerKey && hello.is_signed_by(session.identity.key);
     };
@@ -120,7 +121,7 @@ IntakeOutcome ControllerRouter::route_reconnect(const ClientHelloV3& hello, cons
     if (alias != aliases_.end()) {
         alias->second.created = now;
         alias->second.hello_nonce = hello.candidate_nonce;
-    } else if (aliases_.size() < kMostAliases) {
+    } else if (aliases_.size() < kMaxAliases) {
         aliases_.insert({source, {worker, now, false, hello.candidate_nonce}});
     } else {
         return intake::Drop{"pending reconnect alias cap reached"};
@@ -136,9 +137,10 @@ bool ControllerRouter::is_trusted(const ClientHelloV3& hello) const {
 
 /// Returns true if the host is free for the sender of the hello.
 bool ControllerRouter::may_claim_host(const ClientHelloV3& hello, bool trusted, Instant now) const {
-    const auto holder = admission_->holder(now);
-    if (!holder || (trusted && holder->is_silent(now))) return true;
-    return holder->identity.kind == Kind::ControllerKey && hello.is_signed_by(holder->identity.key);
+    const auto blocking_admission = admission_->blocking_admission(now);
+    if (!blocking_admission || (trusted && blocking_admission->is_silent(now))) return true;
+    return blocking_admission->identity.kind == Kind::ControllerKey &&
+           hello.is_signed_by(blocking_admission->identity.key);
 }
 
 /// Returns true if the same hello has already started a handshake from another address.
@@ -173,8 +175,8 @@ void ControllerRouter::forget_session(const base::SocketAddress& worker) {
 }
 
 bool ControllerRouter::holds_host(AdmissionId admission, Instant now) const {
-    const auto holder = admission_->holder(now);
-    return holder && holder->id == admission;
+    const auto blocking_admission = admission_->blocking_admission(now);
+    return blocking_admission && blocking_admission->id == admission;
 }
 
 void ControllerRouter::handle_worker_event(const WorkerEvent& event, Instant now) {

@@ -62,7 +62,7 @@ class ControllerRouter {
                      std::shared_ptr<HostAdmission> admission, std::shared_ptr<ClientHelloGate> gate,
                      TrustLookup trust);
 
-    IntakeOutcome sort_frame(const protocol::Frame& frame, const base::SocketAddress& source, Instant now);
+    IntakeOutcome route_frame(const protocol::Frame& frame, const base::SocketAddress& source, Instant now);
 
     /// Call register_session() before a session starts, and forget_session() after it has ended.
     void register_session(const base::SocketAddress& source, const protocol::CandidateNonce& hello_nonce);
@@ -87,8 +87,8 @@ class ControllerRouter {
 
     IntakeOutcome route_client_hello(const protocol::ClientHelloV3& hello, const base::SocketAddress& source,
                                      Instant now);
-    const base::SocketAddress* session_of(const protocol::ClientHelloV3& hello,
-                                          const base::SocketAddress& source) const;
+    const base::SocketAddress* find_session_to_reconnect(const protocol::ClientHelloV3& hello,
+                                                         const base::SocketAddress& source) const;
     IntakeOutcome route_reconnect(const protocol::ClientHelloV3& hello, const base::SocketAddress& source,
                                   const base::SocketAddress& worker, Instant now);
     bool is_trusted(const protocol::ClientHelloV3& hello) const;
@@ -109,7 +109,7 @@ class ControllerRouter {
 
     std::unordered_map<base::SocketAddress, RoutedSession> sessions_;
     std::unordered_map<base::SocketAddress, ReconnectAlias> aliases_;
-    base::ShareLimiter<base::IpAddress> routes_{16};  ///< limits handshakes of untrusted controllers
+    base::PerKeyRateLimiter<base::IpAddress> routes_{16};  ///< limits handshakes of untrusted controllers
 };
 
 }  // namespace quillomar::host

@@ -35,7 +35,7 @@ std::string text(const IntakeOutcome& outcome) {
 
 class ControllerRouterTest : public ::testing::Test {
  protected:
-    const KeyHolder owner{1}, friend_{2}, stranger{3};
+    const KeyHolder owner{1}, friend_{2}, unknown_peer{3};
     Instant now = base::monotonic_now();
     std::shared_ptr<HostAdmission> admission = std::make_shared<HostAdmission>();
     std::shared_ptr<ClientHelloGate> gate = std::make_shared<ClientHelloGate>(now);
@@ -47,7 +47,7 @@ class ControllerRouterTest : public ::testing::Test {
         return std::make_unique<ControllerRouter>("a-host", kConnection, std::move(host), gate, [this] {
             return HostTrust{.controllers = {{owner.key, std::nullopt},
                                              {friend_.key, std::vector<std::string>{"a-host"}},
-                                             {stranger.key, std::vector<std::string>{"b-host"}}},
+                                             {unknown_peer.key, std::vector<std::string>{"b-host"}}},
                              .auth = {},
                              .enrollment_refusal = std::nullopt};
         });
@@ -56,14 +56,14 @@ class ControllerRouterTest : public ::testing::Test {
     /// Creates a hello with a valid cookie for `source`.
     Frame hello(const KeyHolder& controller, const base::SocketAddress& source) {
         const auto nonce = ++last_nonce;
-        const auto first = router->sort_frame(client_hello(kConnection, controller, nonce, {}), source, now);
+        const auto first = router->route_frame(client_hello(kConnection, controller, nonce, {}), source, now);
         const auto* retry = std::get_if<intake::Retry>(&first);
         EXPECT_TRUE(retry) << text(first);
         return client_hello(kConnection, controller, nonce,
                             protocol::parse_hello_retry_cookie(retry->payload).value().cookie);
     }
     std::string take(const Frame& frame, const base::SocketAddress& source) {
-        const auto outcome = router->sort_frame(frame, source, now);
+        const auto outcome = router->route_frame(frame, source, now);
         if (const auto* spawn = std::get_if<intake::Spawn>(&outcome)) {
             router->register_session(source, spawn->hello_nonce);
         }
@@ -92,7 +92,7 @@ constexpr auto kStray = "drop: stray frame from an unknown source";
 constexpr auto kBusy = "refuse: host busy: another controller holds this host (N-05)";
 
 TEST_F(ControllerRouterTest, StartsASessionOnceTheControllersAddressIsVerified) {
-    const Frame first = hello(stranger, address(1));
+    const Frame first = hello(unknown_peer, address(1));
     EXPECT_EQ(take(first, address(1)), "spawn");
     EXPECT_EQ(send(address(1), 77), "route 192.0.2.1:5000") << "regardless of the connection id";
     EXPECT_EQ(take(first, address(2)), "drop: duplicate ClientHello while a handshake is in progress");
@@ -116,7 +116,7 @@ TEST_F(ControllerRouterTest, RefusesOthersWhileAControllerHoldsTheHost) {
     ASSERT_EQ(knock(owner, address(1)), "spawn");
     const auto ticket = HostAdmission::begin(admission, now, AdmissionIdentity::controller(owner.key));
     EXPECT_EQ(knock(friend_, address(2)), kBusy);
-    EXPECT_EQ(knock(stranger, address(3)), kBusy);
+    EXPECT_EQ(knock(unknown_peer, address(3)), kBusy);
     EXPECT_EQ(knock(owner, address(4)), "spawn") << "the same controller, before its session streams";
 
     const Frame refused = hello(friend_, address(2));
@@ -127,17 +127,17 @@ TEST_F(ControllerRouterTest, RefusesOthersWhileAControllerHoldsTheHost) {
 TEST_F(ControllerRouterTest, AdmitsATrustedControllerIfTheCurrentOneIsSilent) {
     ASSERT_EQ(knock(owner, address(1)), "spawn");
     stream(address(1), AdmissionIdentity::controller(owner.key));
-    admission->hear(tickets.back(), now);
+    admission->record_activity(tickets.back(), now);
     EXPECT_EQ(knock(friend_, address(2)), kBusy);
     now += 5s;
-    EXPECT_EQ(knock(stranger, address(3)), kBusy);
+    EXPECT_EQ(knock(unknown_peer, address(3)), kBusy);
     EXPECT_EQ(knock(friend_, address(2)), "spawn");
 }
 
 TEST_F(ControllerRouterTest, AdmitsOthersWhileAPasswordIsPending) {
-    ASSERT_EQ(knock(stranger, address(1)), "spawn");
+    ASSERT_EQ(knock(unknown_peer, address(1)), "spawn");
     const auto ticket = HostAdmission::begin(admission, now, AdmissionIdentity::password());
-    EXPECT_EQ(knock(stranger, address(2)), "spawn");
+    EXPECT_EQ(knock(unknown_peer, address(2)), "spawn");
     EXPECT_EQ(knock(owner, address(2, 5001)), "spawn");
     ASSERT_TRUE(admission->commit_admission(*ticket));
     EXPECT_EQ(knock(friend_, address(3)), kBusy);
@@ -187,9 +187,9 @@ TEST_F(ControllerRouterTest, LimitsPendingReconnectAddressesToSixteen) {
 }
 
 TEST_F(ControllerRouterTest, PasswordSessionCantBeReconnected) {
-    ASSERT_EQ(knock(stranger, address(1)), "spawn");
+    ASSERT_EQ(knock(unknown_peer, address(1)), "spawn");
     stream(address(1), AdmissionIdentity::password());
-    EXPECT_EQ(knock(stranger, address(2)), kBusy);
+    EXPECT_EQ(knock(unknown_peer, address(2)), kBusy);
 }
 
 TEST_F(ControllerRouterTest, ReconnectsOnlyTheNewestSessionOfAController) {
@@ -214,27 +214,27 @@ TEST_F(ControllerRouterTest, ControllerCanConnectAgainWhileItsSessionEnds) {
     router->handle_worker_event(worker_event::Ending{address(1)}, now);
     EXPECT_EQ(send(address(2)), kStray);
     EXPECT_EQ(knock(owner, address(2)), "spawn");
-    EXPECT_EQ(knock(stranger, address(1, 5001)), "spawn") << "it may have a password";
+    EXPECT_EQ(knock(unknown_peer, address(1, 5001)), "spawn") << "it may have a password";
 }
 
 TEST_F(ControllerRouterTest, ReservesWorkersForTrustedControllers) {
-    for (int i = 1; i <= 6; ++i) ASSERT_EQ(knock(stranger, address(i)), "spawn");
-    EXPECT_EQ(knock(stranger, address(1, 5001)), "refuse: source-ip pending worker cap reached");
-    EXPECT_EQ(knock(stranger, address(7)), "refuse: controller worker cap reached");
+    for (int i = 1; i <= 6; ++i) ASSERT_EQ(knock(unknown_peer, address(i)), "spawn");
+    EXPECT_EQ(knock(unknown_peer, address(1, 5001)), "refuse: source-ip pending worker cap reached");
+    EXPECT_EQ(knock(unknown_peer, address(7)), "refuse: controller worker cap reached");
     EXPECT_EQ(knock(owner, address(1, 5001)), "spawn");
     EXPECT_EQ(knock(owner, address(1, 5002)), "spawn");
     EXPECT_EQ(knock(owner, address(1, 5003)), "refuse: controller worker cap reached");
 }
 
 TEST_F(ControllerRouterTest, LimitsUnknownSourcesToSixteenRoutesPerSecond) {
-    ASSERT_EQ(knock(stranger, address(1)), "spawn");
+    ASSERT_EQ(knock(unknown_peer, address(1)), "spawn");
     for (std::uint16_t port = 1; port < 16; ++port) {
-        ASSERT_EQ(knock(stranger, address(1, port)), "refuse: source-ip pending worker cap reached");
+        ASSERT_EQ(knock(unknown_peer, address(1, port)), "refuse: source-ip pending worker cap reached");
     }
-    EXPECT_EQ(knock(stranger, address(1, 99)), "drop: cid/source-ip route budget exhausted");
+    EXPECT_EQ(knock(unknown_peer, address(1, 99)), "drop: cid/source-ip route budget exhausted");
     EXPECT_EQ(knock(owner, address(1, 99)), "spawn");
     now += 1s;
-    EXPECT_EQ(knock(stranger, address(1, 98)), "refuse: source-ip pending worker cap reached");
+    EXPECT_EQ(knock(unknown_peer, address(1, 98)), "refuse: source-ip pending worker cap reached");
 }
 
 TEST_F(ControllerRouterTest, RefusesAllControllersInDiagnosticMode) {

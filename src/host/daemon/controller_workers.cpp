@@ -12,7 +12,7 @@ ControllerWorkers::~ControllerWorkers() { close(); }
 void ControllerWorkers::spawn(std::shared_ptr<base::UdpSocket> socket, ReceivedFrame client_hello,
                               SessionStartContext context) {
     const base::SocketAddress source = client_hello.source;
-    auto inbox = std::make_shared<RouterInbox>(kMostQueued);
+    auto inbox = std::make_shared<RouterInbox>(kMaxQueued);
     (void)inbox->try_send(std::move(client_hello));
     HostSocket listener(std::move(socket), inbox);
     workers_.insert_or_assign(
@@ -27,7 +27,7 @@ void ControllerWorkers::forward_to_worker(const base::SocketAddress& worker, Rec
     fmt::print(stderr,
                "[daemon] controller worker for {}: queue full ({} datagrams); datagram dropped, "
                "dropped_total={}\n",
-               worker.text(), kMostQueued, dropped_.total());
+               worker.text(), kMaxQueued, dropped_.total());
 }
 
 std::vector<ReceivedFrame> ControllerWorkers::take_unread(const base::SocketAddress& worker) {
@@ -38,13 +38,14 @@ std::vector<ReceivedFrame> ControllerWorkers::take_unread(const base::SocketAddr
     return unread;
 }
 
-ControllerWorkers::Ended ControllerWorkers::reap(base::PeerLog& strangers, Instant now) {
+ControllerWorkers::Ended ControllerWorkers::remove_ended(base::RateLimitedLog& unauthenticated_log,
+                                                         Instant now) {
     Ended ended;
     for (auto& [address, running] : workers_) {
         if (!running.worker.finished()) continue;
         if (const auto outcome = running.worker.join()) {
             fmt::print(stderr, "[daemon] controller {} session ended\n", address.text());
-        } else if (!outcome.error().stranger || strangers.allows_line(now)) {
+        } else if (!outcome.error().never_admitted || unauthenticated_log.allows_line(now)) {
             fmt::print(stderr, "[daemon] controller {} session error: {}\n", address.text(),
                        outcome.error().text);
         }

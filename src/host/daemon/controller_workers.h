@@ -5,7 +5,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "base/peer_log.h"
+#include "base/rate_limited_log.h"
 #include "base/rate_limits.h"
 #include "host/session/controller_worker.h"
 
@@ -14,7 +14,7 @@ namespace quillomar::host {
 /// The running sessions of the daemon's socket, by the address from which each was started.
 class ControllerWorkers {
  public:
-    static constexpr std::size_t kMostQueued = 2048;  ///< frames per session
+    static constexpr std::size_t kMaxQueued = 2048;  ///< frames per session
 
     ControllerWorkers() = default;
     ControllerWorkers(ControllerWorkers&&) = default;
@@ -34,7 +34,7 @@ class ControllerWorkers {
         std::vector<ReceivedFrame> unread;
     };
     /// Removes the sessions that have ended, and logs their results.
-    Ended reap(base::PeerLog& strangers, Instant now);
+    Ended remove_ended(base::RateLimitedLog& unauthenticated_log, Instant now);
 
     /// Requests all sessions to end. Doesn't block.
     void close();
@@ -46,7 +46,7 @@ class ControllerWorkers {
         ControllerWorker worker;
     };
     std::unordered_map<base::SocketAddress, Running> workers_;
-    base::RareLogLine dropped_{1000};
+    base::LogEveryN dropped_{1000};
 };
 
 }  // namespace quillomar::host

@@ -7,7 +7,7 @@
 #include <optional>
 
 #include "base/clock.h"
-#include "base/words.h"
+#include "base/strings.h"
 #include "host/video/encoder_available.h"
 
 namespace quillomar::host {
@@ -32,8 +32,8 @@ std::optional<Bench> parse_bench(std::string_view text) {
     if (cross == std::string_view::npos) return std::nullopt;
     const auto width = base::parse_u64(size.substr(0, cross)),
                height = base::parse_u64(size.substr(cross + 1));
-    constexpr std::uint64_t kMost = std::numeric_limits<std::uint32_t>::max();
-    if (!width || !height || *width > kMost || *height > kMost) return std::nullopt;
+    constexpr std::uint64_t kMax = std::numeric_limits<std::uint32_t>::max();
+    if (!width || !height || *width > kMax || *height > kMax) return std::nullopt;
     const auto frames = colon < text.size() ? base::parse_u64(text.substr(colon + 1)) : std::nullopt;
     return Bench{
         static_cast<std::uint32_t>(*width) & ~1u, static_cast<std::uint32_t>(*height) & ~1u,

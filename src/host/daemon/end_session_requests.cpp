@@ -7,8 +7,8 @@
 namespace quillomar::host {
 namespace {
 
-constexpr Duration kLookAgainAfter = 1s;
-constexpr Duration kLongestEnd = 2s;
+constexpr Duration kRecheckInterval = 1s;
+constexpr Duration kEndTimeout = 2s;
 
 std::string ended_message(const AdmissionIdentity& controller) {
     if (controller.kind != AdmissionIdentity::Kind::ControllerKey) {
@@ -28,8 +28,8 @@ EndSessionRequests::EndSessionRequests(EndSessionFolder folder, std::shared_ptr<
 }
 
 void EndSessionRequests::tick(Instant now) {
-    if (now >= next_look_) {
-        next_look_ = now + kLookAgainAfter;
+    if (now >= next_check_) {
+        next_check_ = now + kRecheckInterval;
         for (const std::string& request : folder_.poll_end_session_requests()) end_session(request, now);
     }
     std::erase_if(claims_,
@@ -45,7 +45,7 @@ void EndSessionRequests::end_session(const std::string& request, Instant now) {
     }
     const std::string message = ended_message(ended->identity);
     fmt::print(stderr, "[daemon] local end-session: {}\n", message);
-    claims_.push_back({request, message, ended->id, now + kLongestEnd});
+    claims_.push_back({request, message, ended->id, now + kEndTimeout});
 }
 
 bool EndSessionRequests::check_end_session_claim(const EndSessionClaim& claim, Instant now) const {

@@ -32,7 +32,7 @@ class EndSessionRequests {
     const EndSessionFolder folder_;
     const std::shared_ptr<HostAdmission> admission_;
     std::vector<EndSessionClaim> claims_;
-    Instant next_look_;
+    Instant next_check_;
 };
 
 }  // namespace quillomar::host

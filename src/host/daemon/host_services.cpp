@@ -11,11 +11,11 @@
 namespace quillomar::host {
 namespace {
 
-constexpr Duration kStatusEvery = 15s;
+constexpr Duration kStatusInterval = 15s;
 constexpr std::uint64_t kTrustLifetimeMs = 75'000;
 
 /// An example address, to find out which local address this computer sends from. Nothing is sent to it.
-const base::SocketAddress kSomewhere{base::IpAddress::v4(203, 0, 113, 1), 9};
+const base::SocketAddress kRouteProbeAddress{base::IpAddress::v4(203, 0, 113, 1), 9};
 
 HostStatus::Trust trust_report() {
     const bool enforced = trust_binding_mode() == TrustBindingMode::Enforce;
@@ -35,8 +35,8 @@ HostStatus::Trust trust_report() {
 void HostServices::tick(Instant now) {
     end_session_.tick(now);
     relays_->tick(now);
-    if (!relays_->take_news() && now < next_status_) return;
-    next_status_ = now + kStatusEvery;
+    if (!relays_->take_changed() && now < next_status_) return;
+    next_status_ = now + kStatusInterval;
     status_file_.write(status(now));
     limit_agent_logs();
 }
@@ -44,7 +44,7 @@ void HostServices::tick(Instant now) {
 HostStatus HostServices::status(Instant now) const {
     const auto& pops = relays_->pops();
     const auto lan =
-        local_outbound_addr(pops.empty() ? kSomewhere : pops.front().relay_addr, listening_.port);
+        local_outbound_addr(pops.empty() ? kRouteProbeAddress : pops.front().relay_addr, listening_.port);
     return {.schema_version = 1,
             .pid = static_cast<std::uint32_t>(::getpid()),
             .started_at_ms = started_at_ms_,

@@ -18,7 +18,9 @@ class HostServices {
           account_threads_(std::move(account_threads)) {}
 
     /// Handles the frame if a relay sent it. Returns false if it didn't.
-    bool take_frame(const ReceivedFrame& received, Instant now) { return relays_->take_frame(received, now); }
+    bool handle_relay_frame(const ReceivedFrame& received, Instant now) {
+        return relays_->handle_relay_frame(received, now);
+    }
     /// Call after each frame, and at least every 200 ms. Doesn't block.
     void tick(Instant now);
     /// Ends the sessions that use a TCP connection to a relay. Blocks until they have ended or the deadline

@@ -16,7 +16,7 @@ using ::testing::HasSubstr;
 struct HostServicesTest : ::testing::Test {
     testing::HostState host;
     const std::shared_ptr<HostAdmission> admission = std::make_shared<HostAdmission>();
-    const EndSessionFolder folder = EndSessionFolder::of_this_host().value();
+    const EndSessionFolder folder = EndSessionFolder::for_this_host().value();
     const HostSocket listener = HostSocket::bind(testing::kLoopback).value();
     HostServices services{folder, admission, base::SocketAddress::parse("0.0.0.0:21230").value(),
                           std::make_unique<RelayLink>(without_relays(), listener)};
@@ -27,7 +27,7 @@ struct HostServicesTest : ::testing::Test {
         return {
             .host = std::make_shared<const transport::DeviceIdentity>(testing::identity_of(testing::seed(1))),
             .pops = {},
-            .fetch_material = [](const std::stop_token& stop) -> RoundPreparation::Material {
+            .fetch_material = [](const std::stop_token& stop) -> RegistrationPreparation::Material {
                 (void)base::sleep_until(base::monotonic_now() + 1h, stop);
                 return fail(AdmissionBlockReason::diagnostic_off());
             }};
@@ -71,12 +71,13 @@ TEST_F(HostServicesTest, EndTheSessionOnALocalRequest) {
         return folder.take_answer(request);
     };
     using Answer = EndSessionFolder::Answer;
-    EXPECT_EQ(answer(folder.ask().value()), (Answer{"none", "no session was connected; nothing ended"}));
+    EXPECT_EQ(answer(folder.create_request().value()),
+              (Answer{"none", "no session was connected; nothing ended"}));
 
     const AdmissionIdentity controller = AdmissionIdentity::controller({0xAB});
     auto ticket = HostAdmission::begin(admission, now, controller).value();
     ASSERT_TRUE(admission->commit_admission(ticket));
-    const std::string request = folder.ask().value();
+    const std::string request = folder.create_request().value();
     EXPECT_FALSE(answer(request));
     EXPECT_FALSE(admission->is_current(ticket));
     const std::string detail = "ended the session of controller key ab" + std::string(62, '0') +
@@ -86,7 +87,7 @@ TEST_F(HostServicesTest, EndTheSessionOnALocalRequest) {
 
     auto guest = HostAdmission::begin(admission, now, AdmissionIdentity::password()).value();
     ASSERT_TRUE(admission->commit_admission(guest));
-    const std::string second = folder.ask().value();
+    const std::string second = folder.create_request().value();
     EXPECT_FALSE(answer(second));
     (void)AdmissionTicket(std::move(guest));
     EXPECT_EQ(answer(second),

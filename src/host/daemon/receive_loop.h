@@ -2,8 +2,8 @@
 
 #include <memory>
 
-#include "base/peer_log.h"
 #include "base/poll.h"
+#include "base/rate_limited_log.h"
 #include "host/daemon/controller_router.h"
 #include "host/daemon/controller_workers.h"
 #include "host/daemon/host_services.h"
@@ -30,20 +30,20 @@ class ReceiveLoop {
  private:
     /// Removes ended sessions. Returns the ClientHellos that arrived while they were ending, because their
     /// senders want to start new sessions.
-    std::vector<ReceivedFrame> follow_sessions(Instant now);
+    std::vector<ReceivedFrame> process_session_events(Instant now);
     void dispatch(ReceivedFrame received, Instant now);
-    void act(const intake::Route& route, ReceivedFrame& received, Instant now);
-    void act(const intake::Drop& drop, ReceivedFrame& received, Instant now);
-    void act(const intake::Retry& retry, ReceivedFrame& received, Instant now);
-    void act(const intake::Refuse& refuse, ReceivedFrame& received, Instant now);
-    void act(const intake::Spawn& spawn, ReceivedFrame& received, Instant now);
+    void carry_out(const intake::Route& route, ReceivedFrame& received, Instant now);
+    void carry_out(const intake::Drop& drop, ReceivedFrame& received, Instant now);
+    void carry_out(const intake::Retry& retry, ReceivedFrame& received, Instant now);
+    void carry_out(const intake::Refuse& refuse, ReceivedFrame& received, Instant now);
+    void carry_out(const intake::Spawn& spawn, ReceivedFrame& received, Instant now);
 
     HostSocket listener_;
     ControllerRouter router_;
     SessionStartContext session_;
     std::unique_ptr<HostServices> services_;
     ControllerWorkers workers_;
-    base::PeerLog stranger_log_{"daemon"};
+    base::RateLimitedLog unauthenticated_log_{"daemon"};
     std::shared_ptr<const base::Waker> events_waker_ = std::make_shared<base::Waker>();
 };
 

@@ -35,14 +35,14 @@ TEST(ControllerWorkers, SlowSessionLosesFramesWithoutBlockingTheLoop) {
     CaptureStderr();
     ControllerWorkers workers;
     workers.spawn(socket, {{}, kLoopback}, session);
-    for (std::size_t i = 1; i < ControllerWorkers::kMostQueued + 2000; ++i) {
+    for (std::size_t i = 1; i < ControllerWorkers::kMaxQueued + 2000; ++i) {
         workers.forward_to_worker(kLoopback, {{}, kLoopback});
     }
-    base::PeerLog strangers("daemon");
-    const auto reap = [&] { return workers.reap(strangers, base::monotonic_now()).workers; };
-    EXPECT_TRUE(reap().empty());
+    base::RateLimitedLog strangers("daemon");
+    const auto remove_ended = [&] { return workers.remove_ended(strangers, base::monotonic_now()).workers; };
+    EXPECT_TRUE(remove_ended().empty());
     over.count_down();
-    while (reap().empty()) std::this_thread::yield();
+    while (remove_ended().empty()) std::this_thread::yield();
 
     const std::string log = GetCapturedStderr();
     EXPECT_THAT(log, HasSubstr("queue full (2048 datagrams); datagram dropped, dropped_total=1\n"));
@@ -93,9 +93,9 @@ class ReceiveLoopTest : public ::testing::Test {
 
 TEST_F(ReceiveLoopTest, SessionContinuesFromTheControllersNewAddress) {
     const auto connect = [&](const std::shared_ptr<base::UdpSocket>& from) {
-        transport::UdpFrameTransport road(from, daemon);
+        transport::UdpFrameTransport transport(from, daemon);
         const auto sessions = transport::run_controller_handshake(
-            road, controller, {connection_id, host_id, std::nullopt, std::nullopt, 10s});
+            transport, controller, {connection_id, host_id, std::nullopt, std::nullopt, 10s});
         EXPECT_TRUE(sessions) << transport::message(sessions.error());
         const auto gets_video = [&] {
             std::array<std::uint8_t, Frame::kMaxLen> datagram;
@@ -120,9 +120,9 @@ TEST_F(ReceiveLoopTest, AcceptsAReconnectBeforeTheOldSessionHasEnded) {
         const auto received = from->receive_from(datagram, base::monotonic_now() + 10s).value();
         return Frame::decode(ByteView(datagram).first(received.size)).value();
     };
-    transport::UdpFrameTransport road(socket, daemon);
+    transport::UdpFrameTransport transport(socket, daemon);
     auto sessions = transport::run_controller_handshake(
-                        road, controller, {connection_id, host_id, std::nullopt, std::nullopt, 10s})
+                        transport, controller, {connection_id, host_id, std::nullopt, std::nullopt, 10s})
                         .value();
     while (next_frame(socket).payload_type != PayloadType::VideoChunk) {
     }

@@ -73,9 +73,9 @@ class EndSignals {
 
 /// A daemon or `auth-config` process that was killed may have left temporary files with a password hash.
 void remove_left_temporaries() {
-    constexpr Duration kLongestWrite = 60s;
+    constexpr Duration kMaxWriteTime = 60s;
     if (const auto folder = base::state_folder())
-        (void)base::remove_all_stale_temporaries(*folder, kLongestWrite);
+        (void)base::remove_all_stale_temporaries(*folder, kMaxWriteTime);
 }
 
 std::expected<HostSocket, std::string> listen(const base::SocketAddress& address) {
@@ -160,7 +160,7 @@ std::expected<ReceiveLoop, std::string> start(std::string_view bind_address, Bac
     if (relays->pops().empty())
         fmt::print(stderr, "[warn] no enabled POPs in directory — host will not be reachable\n");
 
-    TRY(EndSessionFolder requests, EndSessionFolder::of_this_host());
+    TRY(EndSessionFolder requests, EndSessionFolder::for_this_host());
     auto services =
         std::make_unique<HostServices>(std::move(requests), session.admission, listener.local_addr(),
                                        std::move(relays), std::move(account_threads));
@@ -189,7 +189,7 @@ std::string run_daemon(std::string_view bind_address, BackendKind backend) {
     loop->end_sessions();
     end_signals.release();
     fmt::print(stderr, "[host] the program was updated: restarting\n");
-    return update.take_over();
+    return update.restart_with_update();
 }
 
 }  // namespace quillomar::host

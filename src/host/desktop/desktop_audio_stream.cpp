@@ -17,7 +17,7 @@ using platform::capture_error::CapabilityUnsupported;
 using platform::capture_error::OsError;
 
 constexpr std::array<std::uint32_t, 4> kRates = {8000, 16'000, 24'000, 48'000};
-constexpr Duration kLongestWait = 200ms;  // maximum delay until the session's thread notices a stop request
+constexpr Duration kMaxWait = 200ms;  // maximum delay until the session's thread notices a stop request
 
 }  // namespace
 
@@ -34,7 +34,7 @@ std::expected<std::unique_ptr<AudioStream>, CaptureError> DesktopAudioStream::st
 
 /// Connects to the sound server on a separate thread. If the server hangs, that takes seconds, and a session
 /// that ends must not wait for it.
-bool DesktopAudioStream::listen(Instant deadline) {
+bool DesktopAudioStream::connect_to_sound_server(Instant deadline) {
     if (!opening_) {
         const platform::SoundFormat format{
             .sample_rate = config_.sample_rate, .channels = config_.channels, .samples = config_.format};
@@ -54,7 +54,7 @@ bool DesktopAudioStream::listen(Instant deadline) {
     opening_.reset();
     if (*opened) {
         capture_ = **std::move(opened);
-    } else if (!std::exchange(complained_, true)) {
+    } else if (!std::exchange(failure_logged_, true)) {
         fmt::print(stderr, "    [audio] start_audio_capture failed (video unaffected): {}\n",
                    base::debug(opened->error()));
     }
@@ -62,8 +62,8 @@ bool DesktopAudioStream::listen(Instant deadline) {
 }
 
 std::expected<AudioChunk, CaptureError> DesktopAudioStream::next_chunk() {
-    const Instant deadline = base::monotonic_now() + kLongestWait;
-    if (!capture_ && !listen(deadline)) {
+    const Instant deadline = base::monotonic_now() + kMaxWait;
+    if (!capture_ && !connect_to_sound_server(deadline)) {
         std::this_thread::sleep_until(deadline);
         return fail(OsError{OsError::kTimedOut, "no sound server"});
     }

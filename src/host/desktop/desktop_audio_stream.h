@@ -21,7 +21,7 @@ class DesktopAudioStream : public AudioStream {
  private:
     DesktopAudioStream(std::shared_ptr<platform::SoundInputs> sound, const AudioConfig& config)
         : sound_(std::move(sound)), config_(config) {}
-    bool listen(Instant deadline);
+    bool connect_to_sound_server(Instant deadline);
 
     using Opened = base::Channel<std::expected<std::unique_ptr<platform::SoundCapture>, CaptureError>>;
 
@@ -29,7 +29,7 @@ class DesktopAudioStream : public AudioStream {
     const AudioConfig config_;
     std::unique_ptr<platform::SoundCapture> capture_;  ///< nullptr while there is no sound server
     std::shared_ptr<Opened> opening_;  ///< receives the next capture; nullptr if none is being opened
-    bool complained_ = false;
+    bool failure_logged_ = false;
 };
 
 }  // namespace quillomar::host

@@ -7,7 +7,7 @@
 #include "host/desktop/desktop_audio_stream.h"
 #include "host/desktop/desktop_capture_stream.h"
 #include "host/desktop/key_codes.h"
-#include "platform/identity.h"
+#include "platform/platform_name.h"
 
 namespace quillomar::host {
 namespace {

@@ -8,7 +8,7 @@ namespace {
 
 using platform::capture_error::OsError;
 
-constexpr Duration kLongestWait = 66ms;
+constexpr Duration kMaxWait = 66ms;
 
 /// Converts a coordinate on the desktop to a pixel of the display's frame. Points outside the display are
 /// moved to its edge.
@@ -29,7 +29,7 @@ std::expected<std::unique_ptr<VideoStream>, CaptureError> DesktopCaptureStream::
 }
 
 std::expected<CapturedFrame, CaptureError> DesktopCaptureStream::next_frame() {
-    TRY(auto next, capture_->next_frame(base::monotonic_now() + kLongestWait));
+    TRY(auto next, capture_->next_frame(base::monotonic_now() + kMaxWait));
     if (next) {
         take(*std::move(next));
     } else if (!last_frame_) {

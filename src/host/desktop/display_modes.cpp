@@ -7,7 +7,7 @@
 
 #include "base/environment.h"
 #include "base/stored_file.h"
-#include "base/words.h"
+#include "base/strings.h"
 #include "host/desktop/supported_resolutions.h"
 
 namespace quillomar::host {
@@ -17,7 +17,7 @@ using namespace platform::capture_error;
 using platform::DisplayMode;
 using protocol::SetDisplayResolutionBody;
 
-constexpr std::size_t kLongestFile = 1 << 20;
+constexpr std::size_t kMaxFileSize = 1 << 20;
 
 std::optional<std::uint32_t> display_number(std::string_view text) {
     const auto number = base::parse_u64(text);
@@ -66,7 +66,7 @@ void DisplayModeSwitch::restore_display_modes_from_disk() {
 }
 
 Outcome<std::string> DisplayModeSwitch::restore_from_file() {
-    const auto text = base::read_text_file(*file_, kLongestFile);
+    const auto text = base::read_text_file(*file_, kMaxFileSize);
     if (!text) return fail("read display mode state: " + text.error().message());
     if (base::trim(*text).empty()) return {};
     const auto entries = base::read_json<DisplayModesFile>(*text);
@@ -100,10 +100,10 @@ std::expected<protocol::SupportedResolutionsBody, std::string> DisplayModeSwitch
 }
 
 std::expected<codec::Size, std::string> DisplayModeSwitch::apply_display_resolution(
-    PlatformBackend& backend, const SetDisplayResolutionBody& request, Touched& touched) {
+    PlatformBackend& backend, const SetDisplayResolutionBody& request, SwitchedDisplays& switched) {
     TRY(const std::uint32_t display, list_displays_for_resolution(backend, request.display_index));
     std::lock_guard lock(modes_lock_);
-    if (touched.insert(display).second) ++sessions_[display];
+    if (switched.insert(display).second) ++sessions_[display];
 
     const auto backup = backups_.find(display);
     if (request.reset()) {
@@ -130,9 +130,9 @@ std::expected<codec::Size, std::string> DisplayModeSwitch::apply_display_resolut
     return codec::Size{mode.pixel_width, mode.pixel_height};
 }
 
-void DisplayModeSwitch::restore_session_display_modes(Touched touched, std::string_view label) {
+void DisplayModeSwitch::restore_session_display_modes(SwitchedDisplays switched, std::string_view label) {
     std::lock_guard lock(modes_lock_);
-    for (const std::uint32_t display : touched) {
+    for (const std::uint32_t display : switched) {
         const auto sessions = sessions_.find(display);
         if (sessions != sessions_.end() && --sessions->second == 0) sessions_.erase(sessions);
     }

@@ -48,13 +48,14 @@ class DisplayModeSwitch {
         PlatformBackend& backend, std::uint8_t display_index, std::uint16_t request);
 
     /// The numbers of the displays that one session has switched.
-    using Touched = std::set<std::uint32_t>;
+    using SwitchedDisplays = std::set<std::uint32_t>;
     /// Switches the display and returns its new size in pixels.
     std::expected<codec::Size, std::string> apply_display_resolution(
-        PlatformBackend& backend, const protocol::SetDisplayResolutionBody& request, Touched& touched);
+        PlatformBackend& backend, const protocol::SetDisplayResolutionBody& request,
+        SwitchedDisplays& switched);
     /// Call at the end of a session. Restores its displays, except those that another running session has
     /// switched, too.
-    void restore_session_display_modes(Touched touched, std::string_view label);
+    void restore_session_display_modes(SwitchedDisplays switched, std::string_view label);
 
  private:
     using Backups = std::map<std::uint32_t, OriginalDisplayModeBackup>;
@@ -88,17 +89,17 @@ class SessionDisplayModes {
 
     std::expected<codec::Size, std::string> apply(PlatformBackend& backend,
                                                   const protocol::SetDisplayResolutionBody& request) {
-        return modes_->apply_display_resolution(backend, request, touched_);
+        return modes_->apply_display_resolution(backend, request, switched_);
     }
     /// Restores the displays before the destructor does, as soon as the stream has ended. Further calls have
     /// no effect.
     void restore(std::string_view label) {
-        if (!touched_.empty()) modes_->restore_session_display_modes(std::exchange(touched_, {}), label);
+        if (!switched_.empty()) modes_->restore_session_display_modes(std::exchange(switched_, {}), label);
     }
 
  private:
     const std::shared_ptr<DisplayModeSwitch> modes_;
-    DisplayModeSwitch::Touched touched_;
+    DisplayModeSwitch::SwitchedDisplays switched_;
 };
 
 }  // namespace quillomar::host

@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "base/files.h"
-#include "base/words.h"
+#include "base/strings.h"
 #include "platform/languages.h"
 #include "platform/notices.h"
 #include "platform/screen_lock.h"
@@ -14,7 +14,7 @@
 namespace quillomar::host {
 namespace {
 
-constexpr std::size_t kLongestAnswer = 4096;
+constexpr std::size_t kMaxAnswerSize = 4096;
 
 std::expected<std::filesystem::path, std::string> current_exe() {
     std::error_code error;
@@ -68,7 +68,7 @@ std::expected<base::ChildProcess, std::string> spawn_notice_helper(const NoticeT
 }
 
 std::string notice_answer(const base::ChildProcess& helper) {
-    const auto answer = base::read_file(helper.output(), kLongestAnswer);
+    const auto answer = base::read_file(helper.output(), kMaxAnswerSize);
     return answer ? std::string(base::trim(text_of(*answer))) : answer.error().message();
 }
 

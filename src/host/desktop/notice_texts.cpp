@@ -7,7 +7,7 @@ namespace {
 
 using namespace notice_event;
 using platform::Language;
-using platform::say_in;
+using platform::localize_in;
 using platform::Text;
 
 std::string controller_description_text(std::uint64_t account_devices, bool password_channel,
@@ -22,9 +22,9 @@ std::string controller_description_text(std::uint64_t account_devices, bool pass
         "Controllers: a device authorised on this account, and a connection with the access password or a one-time password",
         "控制端：本账号已授权的设备，以及凭访问密码或一次性密码的连接",
         "控制端：本帳號已授權的裝置，以及以存取密碼或一次性密碼的連線"};
-    if (account_devices == 0) return say_in(language, kPassword);
-    if (password_channel) return say_in(language, kBoth);
-    return say_in(language, account_devices == 1 ? kDevice : kDevices, account_devices);
+    if (account_devices == 0) return localize_in(language, kPassword);
+    if (password_channel) return localize_in(language, kBoth);
+    return localize_in(language, account_devices == 1 ? kDevice : kDevices, account_devices);
 }
 
 NoticeTexts texts(const Started& notice, Language language) {
@@ -34,9 +34,9 @@ NoticeTexts texts(const Started& notice, Language language) {
     constexpr Text kHowToEnd{"To end it, turn off “Allow remote control” in Quillomar.",
                              "如需结束，请在 Quillomar 中关闭“允许远程控制”。",
                              "如需結束，請在 Quillomar 中關閉「允許遠端控制」。"};
-    return {say_in(language, notice.audio ? kWithSound : kSilent),
+    return {localize_in(language, notice.audio ? kWithSound : kSilent),
             controller_description_text(notice.account_devices, notice.password_channel, language) + "\n" +
-                say_in(language, kHowToEnd)};
+                localize_in(language, kHowToEnd)};
 }
 
 NoticeTexts texts(const Ended& notice, Language language) {
@@ -46,8 +46,8 @@ NoticeTexts texts(const Ended& notice, Language language) {
     constexpr Text kSeveral{"Quillomar: {} remote connections in all; none is connected now",
                             "Quillomar：期间共 {} 次远程连接，现已全部断开",
                             "Quillomar：期間共 {} 次遠端連線，現已全部斷開"};
-    return {say_in(language, kTitle),
-            say_in(language, notice.connections < 2 ? kOne : kSeveral, notice.connections)};
+    return {localize_in(language, kTitle),
+            localize_in(language, notice.connections < 2 ? kOne : kSeveral, notice.connections)};
 }
 
 NoticeTexts texts(const Missed& notice, Language language) {
@@ -55,7 +55,7 @@ NoticeTexts texts(const Missed& notice, Language language) {
                         "剛才有 {} 次遠端連線（已結束）"};
     constexpr Text kSeveral{"{} remote connections just took place (ended)", kOne.simplified,
                             kOne.traditional};
-    return {say_in(language, notice.connections < 2 ? kOne : kSeveral, notice.connections),
+    return {localize_in(language, notice.connections < 2 ? kOne : kSeveral, notice.connections),
             controller_description_text(notice.account_devices, notice.password_channel, language)};
 }
 

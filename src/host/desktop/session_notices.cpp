@@ -14,7 +14,7 @@ constexpr Duration kLookAgainAfter = 1s;  ///< interval for checking the screen 
 }  // namespace
 
 SessionNotices::SessionNotices(NoticeDesktop desktop) : desktop_(std::move(desktop)) {
-    changes_->wakes(waker_);
+    changes_->set_waker(waker_);
     auto thread =
         base::Thread::start("quillomar-session-notice", [this](const std::stop_token& stop) { run(stop); });
     if (thread) {
@@ -26,11 +26,12 @@ SessionNotices::SessionNotices(NoticeDesktop desktop) : desktop_(std::move(deskt
     }
 }
 
-std::shared_ptr<SoundStamp> SessionNotices::announce_session(const NoticePlan::Who& controller) {
+std::shared_ptr<AudioActivity> SessionNotices::announce_session(
+    const NotificationScheduler::ControllerId& controller) {
     struct Announcement {
         std::shared_ptr<base::Channel<Change>> changes;
-        NoticePlan::SessionId session;
-        std::shared_ptr<SoundStamp> sound = std::make_shared<SoundStamp>();
+        NotificationScheduler::SessionId session;
+        std::shared_ptr<AudioActivity> sound = std::make_shared<AudioActivity>();
         ~Announcement() { changes->try_send({.session = session, .controller = {}, .sound = nullptr}); }
     };
     const auto announcement = std::make_shared<Announcement>(changes_, ++last_session_);
@@ -66,13 +67,13 @@ void SessionNotices::step(Instant now) {
             fmt::print(stderr, "[notice] {}: helper exited {}: {}\n", base::debug(notice), status->text(),
                        notice_answer(posted_->helper));
             if (!status->success()) give_up(notice);
-        } else if (plan_.holds(notice, now, desktop_.screen_locked)) {
+        } else if (plan_.is_still_valid(notice, now, desktop_.screen_locked)) {
             return;
         } else {
             posted_->helper.signal(SIGKILL);
             posted_->helper.wait();
             fmt::print(stderr, "[notice] withdrew {}: no longer true\n", base::debug(notice));
-            plan_.undo(notice, now);
+            plan_.reschedule(notice, now);
         }
         posted_.reset();
     }
@@ -91,7 +92,7 @@ void SessionNotices::post(const NoticeEvent& notice, Instant now) {
         return;
     }
     fmt::print(stderr, "[notice] could not show {}: {}\n", base::debug(notice), helper.error());
-    if (plan_.holds(notice, now, desktop_.screen_locked)) {
+    if (plan_.is_still_valid(notice, now, desktop_.screen_locked)) {
         fmt::print(stderr, "[notice] balloon failed: no fallback on macOS\n");
     }
     give_up(notice);
@@ -102,7 +103,7 @@ void SessionNotices::give_up(const NoticeEvent& notice) {
     fmt::print(
         stderr,
         "[notice] summary of {} connection(s) could not be delivered after {} retries; only in this log\n",
-        std::get<notice_event::Missed>(notice).connections, NoticePlan::kRetries);
+        std::get<notice_event::Missed>(notice).connections, NotificationScheduler::kRetries);
 }
 
 }  // namespace quillomar::host

@@ -7,7 +7,7 @@
 #include "base/channel.h"
 #include "base/thread.h"
 #include "host/desktop/notice_helper.h"
-#include "host/desktop/notice_plan.h"
+#include "host/desktop/notification_scheduler.h"
 #include "platform/screen_lock.h"
 
 namespace quillomar::host {
@@ -27,16 +27,16 @@ class SessionNotices {
 
     /// The session is treated as running until the returned object is destroyed. The session must record
     /// there when it sends sound.
-    std::shared_ptr<SoundStamp> announce_session(const NoticePlan::Who& controller);
+    std::shared_ptr<AudioActivity> announce_session(const NotificationScheduler::ControllerId& controller);
     /// Returns true if no session is running and no notification is due. While the screen is locked,
     /// notifications remain due. Thread-safe.
     bool idle() const { return changes_->size() == 0 && idle_; }  // in this order: see run()
 
  private:
     struct Change {
-        NoticePlan::SessionId session;
-        NoticePlan::Who controller;
-        std::shared_ptr<const SoundStamp> sound;  ///< nullptr if the session has ended
+        NotificationScheduler::SessionId session;
+        NotificationScheduler::ControllerId controller;
+        std::shared_ptr<const AudioActivity> sound;  ///< nullptr if the session has ended
     };
     struct Posted {
         NoticeEvent notice;
@@ -51,11 +51,11 @@ class SessionNotices {
     const NoticeDesktop desktop_;
     const std::shared_ptr<base::Channel<Change>> changes_ = std::make_shared<base::Channel<Change>>();
     const std::shared_ptr<const base::Waker> waker_ = std::make_shared<const base::Waker>();
-    std::atomic<NoticePlan::SessionId> last_session_ = 0;
+    std::atomic<NotificationScheduler::SessionId> last_session_ = 0;
     std::atomic<bool> idle_ = true;  ///< true if idle after all changes that the thread has received
 
     // Used only by the thread.
-    NoticePlan plan_;
+    NotificationScheduler plan_;
     std::optional<Posted> posted_;
     base::Thread thread_;
 };

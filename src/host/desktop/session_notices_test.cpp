@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "base/testing/environment.h"
-#include "base/testing/patience.h"
+#include "base/testing/eventually.h"
 
 namespace quillomar::host {
 namespace {
@@ -58,7 +58,7 @@ TEST(SessionNotices, RemainDueWhileTheScreenIsLocked) {
         }
         helpers.locked = false;
         EXPECT_EQ(helpers.next_title(), "A remote connection just took place (ended)");
-        EXPECT_TRUE(testing::comes_true("no notices are pending", [&] { return notices.idle(); }));
+        EXPECT_TRUE(testing::eventually("no notices are pending", [&] { return notices.idle(); }));
     }
     ::testing::internal::GetCapturedStderr();
 }
@@ -74,7 +74,8 @@ TEST(SessionNotices, AreWithdrawnWhenNoLongerTrue) {
         helpers.command.set("");
         session.reset();
         EXPECT_EQ(helpers.next_title(), "A remote connection just took place (ended)");
-        for (int retry = 0; retry < NoticePlan::kRetries; ++retry) EXPECT_TRUE(helpers.next_title());
+        for (int retry = 0; retry < NotificationScheduler::kRetries; ++retry)
+            EXPECT_TRUE(helpers.next_title());
     }
     const std::string log = ::testing::internal::GetCapturedStderr();
     EXPECT_THAT(log, ::testing::HasSubstr("[notice] withdrew Started { audio: false, account_devices: 1, "

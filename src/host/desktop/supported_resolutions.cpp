@@ -11,8 +11,8 @@ namespace {
 using platform::DisplayMode;
 using protocol::SupportedResolutionsBody;
 
-constexpr std::size_t kMostModes = 187;  // maximum that fits into one frame
-constexpr std::size_t kMostModesWithPixels = 118;
+constexpr std::size_t kMaxModes = 187;  // maximum that fits into one frame
+constexpr std::size_t kMaxModesWithPixels = 118;
 
 constexpr bool fits(std::uint32_t value) { return value <= std::numeric_limits<std::uint16_t>::max(); }
 constexpr std::uint16_t clamped(std::uint32_t value) {
@@ -61,10 +61,11 @@ SupportedResolutionsBody supported_resolutions(std::span<const DisplayMode> mode
     offered.erase(repeated.begin(), repeated.end());
 
     const bool with_pixels = fits(current.pixel_width) && fits(current.pixel_height);
-    if (const std::size_t most = with_pixels ? kMostModesWithPixels : kMostModes; offered.size() > most) {
+    if (const std::size_t max_modes = with_pixels ? kMaxModesWithPixels : kMaxModes;
+        offered.size() > max_modes) {
         std::ranges::stable_sort(offered, {},
                                  [&](const DisplayMode& mode) { return rank(mode, current, original); });
-        offered.resize(most);
+        offered.resize(max_modes);
         std::ranges::sort(offered, {}, sort_key);
     }
 

@@ -11,14 +11,14 @@ using protocol::FileListDir;
 using protocol::FileListDirResult;
 using protocol::FileListEntry;
 
-constexpr std::uint32_t kMostDepth = 8;
-constexpr std::uint32_t kMostFiles = 8192;
-constexpr std::uint64_t kMostBytes = std::uint64_t{1} << 30;
+constexpr std::uint32_t kMaxDepth = 8;
+constexpr std::uint32_t kMaxFiles = 8192;
+constexpr std::uint64_t kMaxBytes = std::uint64_t{1} << 30;
 
 /// Returns the smaller limit of host and controller. The controller's limit applies if it isn't 0.
 template <typename Limit>
-Limit limited(Limit wanted, Limit most) {
-    return wanted == 0 ? most : std::min(wanted, most);
+Limit smaller_limit(Limit wanted, Limit max) {
+    return wanted == 0 ? max : std::min(wanted, max);
 }
 
 class Listing {
@@ -26,9 +26,9 @@ class Listing {
     explicit Listing(const FileListDir& request)
         : request_(request),
           page_size_(std::min<std::size_t>(request.page_size, FileListDirResult::kMaxEntries)),
-          max_depth_(limited<std::uint32_t>(request.max_depth, kMostDepth)),
-          max_files_(limited(request.max_files, kMostFiles)),
-          max_bytes_(limited(request.max_bytes, kMostBytes)),
+          max_depth_(smaller_limit<std::uint32_t>(request.max_depth, kMaxDepth)),
+          max_files_(smaller_limit(request.max_files, kMaxFiles)),
+          max_bytes_(smaller_limit(request.max_bytes, kMaxBytes)),
           page_{.root = request.root, .path = request.path, .entries = {}},
           encoded_size_(10 + request.root.size() + request.path.size()) {}
 

@@ -93,7 +93,7 @@ using FileDispatchError =
 struct FileRefusal {
     std::string text;         ///< for the log
     std::string_view code{};  ///< sent to the controller instead, if set
-    std::string_view told() const { return code.empty() ? text : code; }
+    std::string_view text_for_controller() const { return code.empty() ? text : code; }
 };
 
 /// Returns a refusal with the text `step: error` and the code for this error.

@@ -8,18 +8,19 @@
 #include "base/environment.h"
 #include "base/hex.h"
 #include "base/result.h"
-#include "base/words.h"
+#include "base/strings.h"
 
 namespace quillomar::host {
 namespace {
 
 bool lists(const char* variable, const std::string& key) {
     const std::string list = base::environment(variable).value_or("");
-    return std::ranges::any_of(base::split_list(list),
-                               [&](std::string_view listed) { return base::is_any_of(listed, {key}); });
+    return std::ranges::any_of(base::split_list(list), [&](std::string_view listed) {
+        return base::equals_any_ignoring_case(listed, {key});
+    });
 }
 
-bool says_yes(const char* variable) {
+bool is_enabled(const char* variable) {
     constexpr std::string_view kYes[] = {"1", "true", "TRUE", "yes", "YES"};
     return std::ranges::find(kYes, base::environment(variable).value_or("")) != std::end(kYes);
 }
@@ -34,7 +35,7 @@ bool is_token(std::string_view text) {
 std::expected<RootedDir, FileDispatchError> open_root(const std::string& token, const std::string& path) {
     if (!is_token(token)) return fail(file_dispatch_error::InvalidRootToken{token});
     if (path.empty()) return fail(file_dispatch_error::EmptyRootPath{});
-    return RootedDir::open(path, says_yes("QUILLOMAR_FILE_ROOT_WRITABLE"));
+    return RootedDir::open(path, is_enabled("QUILLOMAR_FILE_ROOT_WRITABLE"));
 }
 
 }  // namespace
@@ -54,7 +55,7 @@ std::expected<FileAccess, std::string> FileAccess::from_environment(const Admiss
         return access;
     }
     access.write_allowed = lists("QUILLOMAR_FILE_WRITE_CONTROLLERS", key);
-    access.inbound_accept = says_yes("QUILLOMAR_FILE_INBOUND_ACCEPT");
+    access.inbound_accept = is_enabled("QUILLOMAR_FILE_INBOUND_ACCEPT");
 
     const auto setting = base::environment(kRoot);
     if (!setting) return fail(std::string(kRoot) + " must be UTF-8 token=/path");

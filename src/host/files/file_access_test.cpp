@@ -21,7 +21,7 @@ TEST(FileAccess, FollowsTheEnvironment) {
 
     struct Case {
         std::string controllers, root;
-        AdmissionIdentity who;
+        AdmissionIdentity identity;
         std::string expected;
     };
     const Case cases[] = {
@@ -37,7 +37,7 @@ TEST(FileAccess, FollowsTheEnvironment) {
         testing::ScopedEnvironment environment;
         environment.set("QUILLOMAR_FILE_CONTROLLERS", c.controllers);
         environment.set("QUILLOMAR_FILE_ROOT", c.root);
-        const auto access = FileAccess::from_environment(c.who);
+        const auto access = FileAccess::from_environment(c.identity);
         EXPECT_EQ(!access ? access.error() : access->root ? access->token : "nothing", c.expected);
         EXPECT_FALSE(access && access->may_write());
     }

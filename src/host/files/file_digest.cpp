@@ -15,11 +15,11 @@
 namespace quillomar::host {
 namespace {
 
-constexpr int kMostWorkers = 8;
+constexpr int kMaxWorkers = 8;
 constexpr std::size_t kReadBytes = 262'144;
 
-using Workers = std::counting_semaphore<kMostWorkers>;
-Workers free_workers(kMostWorkers);
+using Workers = std::counting_semaphore<kMaxWorkers>;
+Workers free_workers(kMaxWorkers);
 
 struct GivenBack {
     void operator()(Workers* workers) const { workers->release(); }

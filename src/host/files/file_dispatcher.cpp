@@ -16,13 +16,13 @@ using protocol::FileOpen;
 using protocol::FilePrefix;
 using protocol::PayloadType;
 
-constexpr std::uint64_t kMostFileBytes = std::uint64_t{1} << 30;
-constexpr std::uint64_t kMostQueuedBytes = kMostFileBytes;
-constexpr std::uint16_t kMostJobs = 8;  // the number of parallel digest threads
+constexpr std::uint64_t kMaxFileBytes = std::uint64_t{1} << 30;
+constexpr std::uint64_t kMaxQueuedBytes = kMaxFileBytes;
+constexpr std::uint16_t kMaxJobs = 8;  // the number of parallel digest threads
 
 constexpr Duration kDigestTime = 25s;
 constexpr Duration kEndedLifetime = 60s;
-constexpr std::size_t kMostEnded = 4096;
+constexpr std::size_t kMaxEnded = 4096;
 
 Outcome<FileRefusal> refused(std::string text, std::string_view code = {}) {
     return fail(FileRefusal{std::move(text), code});
@@ -42,7 +42,7 @@ void FileDispatcher::handle_message(const FileMessage& message, Instant now) {
     const auto handled = dispatch(message, now);
     if (handled) return;
     fmt::print(stderr, "    [file] dispatcher rejected payload: {}\n", handled.error().text);
-    refuse(message.prefix.transfer_id, handled.error().told());
+    refuse(message.prefix.transfer_id, handled.error().text_for_controller());
 }
 
 FileDispatcher::Result FileDispatcher::dispatch(const FileMessage& message, Instant now) {
@@ -68,11 +68,11 @@ FileDispatcher::Result FileDispatcher::on_open(const FileMessage& message) {
     std::uint8_t granted = 0;
     if (access_.root) granted |= FileOpen::kRead | FileOpen::kList;
     if (access_.may_write()) granted |= FileOpen::kWrite;
-    most_jobs_ = std::clamp<std::uint16_t>(wanted.jobs, 1, kMostJobs);
+    max_jobs_ = std::clamp<std::uint16_t>(wanted.jobs, 1, kMaxJobs);
     const FileOpen answer{.capabilities = static_cast<std::uint8_t>(wanted.capabilities & granted),
-                          .jobs = most_jobs_,
-                          .file_bytes = kMostFileBytes,
-                          .queued_bytes = kMostQueuedBytes};
+                          .jobs = max_jobs_,
+                          .file_bytes = kMaxFileBytes,
+                          .queued_bytes = kMaxQueuedBytes};
     reply({PayloadType::FileOpenAck, message.prefix, answer.encode_body()});
     return {};
 }
@@ -124,12 +124,12 @@ std::expected<bool, FileRefusal> FileDispatcher::is_new(const FileMessage& reque
         return false;
     }
     if (repeat_last_message(id)) return false;
-    if (jobs_.size() >= most_jobs_) return fail(FileRefusal{std::string(protocol::kFileJobLimitReached)});
+    if (jobs_.size() >= max_jobs_) return fail(FileRefusal{std::string(protocol::kFileJobLimitReached)});
     return true;
 }
 
 FileDispatcher::Result FileDispatcher::check_queue(std::uint64_t size) const {
-    if (queued_bytes() + size <= kMostQueuedBytes) return {};
+    if (queued_bytes() + size <= kMaxQueuedBytes) return {};
     return refused("file queue byte limit reached", "quota");
 }
 
@@ -143,7 +143,7 @@ FileDispatcher::Result FileDispatcher::on_read_request(const FileMessage& messag
     TRY(const RootedDir* root, root_by_token(request.root));
     auto file = root->open_read(request.path);
     if (!file) return fail(refusal("open read file", file.error()));
-    if (file->size > kMostFileBytes) {
+    if (file->size > kMaxFileBytes) {
         return fail(refusal("file limit", file_dispatch_error::TooLarge{}));
     }
     const std::uint64_t size = file->size;
@@ -172,7 +172,7 @@ void FileDispatcher::on_digest(std::uint64_t number, FileDigestJob::Outcome outc
     }
     const FileMessage request = std::move(std::get<Hashing>(job).request);
     const auto& sending = job.emplace<Sending>(
-        request, OutboundTransfer(request.prefix, *std::move(outcome), reliable_road_), now);
+        request, OutboundTransfer(request.prefix, *std::move(outcome), reliable_path_), now);
     reply(sending.transfer.offer());
 }
 
@@ -209,7 +209,7 @@ FileDispatcher::Result FileDispatcher::on_write_offer(const FileMessage& message
     }
     TRY(const RootedDir* root, root_by_token(offer.root));
     if (!root->writable()) return refused("file root is not writable", kPermissionDenied);
-    if (offer.size > kMostFileBytes) {
+    if (offer.size > kMaxFileBytes) {
         return fail(refusal("file limit", file_dispatch_error::TooLarge{}));
     }
     TRY_DO(check_queue(offer.size));
@@ -241,7 +241,7 @@ void FileDispatcher::handle_inbound(protocol::FileBlock block, Instant now) {
     if (ack) return reply({PayloadType::FileBlockAck, prefix, ack->encode_body()});
     fmt::print(stderr, "    [file] dispatcher rejected inbound block: {}\n", ack.error().text);
     if (receiving) end(prefix.transfer_id, now);
-    refuse(prefix.transfer_id, ack.error().told());
+    refuse(prefix.transfer_id, ack.error().text_for_controller());
 }
 
 FileDispatcher::Result FileDispatcher::on_inbound_done(const FileMessage& message, Instant now) {
@@ -293,7 +293,7 @@ std::uint64_t FileDispatcher::send_due(std::uint64_t id, Sending& sending, std::
 
 void FileDispatcher::restart() {
     jobs_.clear();
-    most_jobs_ = 1;
+    max_jobs_ = 1;
     outbox_.clear();
     ended_.clear();
 }
@@ -323,7 +323,7 @@ void FileDispatcher::expire(Instant now) {
 /// Also removes the partial file of an incomplete transfer.
 void FileDispatcher::end(std::uint64_t transfer_id, Instant now) {
     jobs_.erase(transfer_id);
-    if (ended_.size() == kMostEnded) ended_.pop_front();
+    if (ended_.size() == kMaxEnded) ended_.pop_front();
     ended_.push_back({transfer_id, now});
 }
 

@@ -23,8 +23,8 @@ class FileDispatcher {
     /// Called on another thread when a digest has been computed. The owner passes the result to on_digest().
     using DigestDone = std::function<void(std::uint64_t job, FileDigestJob::Outcome)>;
 
-    FileDispatcher(FileAccess access, bool reliable_road, DigestDone digest_done)
-        : access_(std::move(access)), reliable_road_(reliable_road), digest_done_(std::move(digest_done)) {}
+    FileDispatcher(FileAccess access, bool reliable_path, DigestDone digest_done)
+        : access_(std::move(access)), reliable_path_(reliable_path), digest_done_(std::move(digest_done)) {}
 
     void handle_message(const protocol::FileMessage& message, Instant now);
     void handle_inbound(protocol::FileBlock block, Instant now);
@@ -98,14 +98,14 @@ class FileDispatcher {
     bool repeat_last_message(std::uint64_t transfer_id);
 
     const FileAccess access_;
-    const bool reliable_road_;
+    const bool reliable_path_;
     const DigestDone digest_done_;
 
-    std::uint16_t most_jobs_ = 1;
+    std::uint16_t max_jobs_ = 1;
     Jobs jobs_;
     std::uint64_t last_number_ = 0;  ///< number of the last digest job
     FileOutbox outbox_;
-    std::deque<Ended> ended_;  ///< transfers that ended in the last minute, up to kMostEnded
+    std::deque<Ended> ended_;  ///< transfers that ended in the last minute, up to kMaxEnded
 };
 
 }  // namespace quillomar::host

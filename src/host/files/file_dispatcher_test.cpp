@@ -44,7 +44,7 @@ class FileDispatcherTest : public ::testing::Test {
     }
 
     template <typename Body>
-    std::vector<std::string> say(PayloadType type, const Body& body, FilePrefix prefix = kPrefix) {
+    std::vector<std::string> send(PayloadType type, const Body& body, FilePrefix prefix = kPrefix) {
         Bytes encoded;
         if constexpr (requires { body.encode_body().value(); }) {
             encoded = body.encode_body().value();
@@ -70,7 +70,7 @@ class FileDispatcherTest : public ::testing::Test {
     FileMessage message() const { return FileMessage::decode(last.type, last.payload).value(); }
 
     std::vector<std::string> read(const std::string& path, FilePrefix prefix = kPrefix) {
-        return say(PayloadType::FileReadRequest, FileReadRequest{"docs", path, "name", 0}, prefix);
+        return send(PayloadType::FileReadRequest, FileReadRequest{"docs", path, "name", 0}, prefix);
     }
     /// Waits for a digest, and returns the answers that follow.
     std::vector<std::string> digested() {
@@ -80,7 +80,7 @@ class FileDispatcherTest : public ::testing::Test {
         return answers();
     }
     std::vector<std::string> accept(FilePrefix prefix = kPrefix) {
-        return say(PayloadType::FileWriteDecision, FileWriteDecision{.name = "name"}, prefix);
+        return send(PayloadType::FileWriteDecision, FileWriteDecision{.name = "name"}, prefix);
     }
 
     testing::TemporaryFolder folder;
@@ -134,7 +134,7 @@ TEST_F(FileDispatcherTest, SendsAFileDespitePacketLoss) {
     EXPECT_EQ(received, file);
     EXPECT_EQ(done->digest, sha256(file));
     EXPECT_FALSE(dispatcher.busy());
-    EXPECT_THAT(say(PayloadType::FileBlockAck, FileBlockAck{292, file.size()}), ElementsAre("FileDone"))
+    EXPECT_THAT(send(PayloadType::FileBlockAck, FileBlockAck{292, file.size()}), ElementsAre("FileDone"))
         << "repeated because the reply was lost";
     EXPECT_THAT(read("report"), ElementsAre("FileDone")) << "a duplicate request starts no new transfer";
     now += 61s;
@@ -151,7 +151,7 @@ TEST_F(FileDispatcherTest, ReportsWhyItRefusesARequest) {
     EXPECT_THAT(read("link"), ElementsAre("path_denied"));
     EXPECT_THAT(read("huge"), ElementsAre("quota"));
     EXPECT_THAT(read("missing"), ElementsAre(R"(open read file: Io("entity not found"))"));
-    EXPECT_THAT(say(PayloadType::FileReadRequest, FileReadRequest{"other", "report", "name", 0}),
+    EXPECT_THAT(send(PayloadType::FileReadRequest, FileReadRequest{"other", "report", "name", 0}),
                 ElementsAre("unknown file root"));
     EXPECT_THAT(accept(), ElementsAre("unknown file transfer"));
     EXPECT_THAT(say_raw(PayloadType::FileListDirResult, {}), ElementsAre("unsupported host file message"));
@@ -169,12 +169,12 @@ TEST_F(FileDispatcherTest, ReportsWhyItRefusesARequest) {
     closed.handle_message({PayloadType::FileOpen, kPrefix, FileOpen{}.encode_body()}, now);
     last = closed.take_outbox().at(0);
     EXPECT_EQ(FileOpen::decode_body(message().body)->capabilities, 0);
-    EXPECT_THAT(say(PayloadType::FileOpen, FileOpen{}), ElementsAre("FileOpenAck"));
+    EXPECT_THAT(send(PayloadType::FileOpen, FileOpen{}), ElementsAre("FileOpenAck"));
     EXPECT_EQ(FileOpen::decode_body(message().body)->capabilities, 7);
 }
 
 TEST_F(FileDispatcherTest, SendsSeveralFilesAtOnceIfTheControllerSupportsIt) {
-    EXPECT_THAT(say(PayloadType::FileOpen, FileOpen{.jobs = 100}), ElementsAre("FileOpenAck"));
+    EXPECT_THAT(send(PayloadType::FileOpen, FileOpen{.jobs = 100}), ElementsAre("FileOpenAck"));
     EXPECT_EQ(FileOpen::decode_body(message().body)->jobs, 8);
     std::vector<FilePrefix> prefixes;
     for (std::uint64_t id = 1; id <= 9; ++id) {
@@ -192,15 +192,16 @@ TEST_F(FileDispatcherTest, SendsSeveralFilesAtOnceIfTheControllerSupportsIt) {
     dispatcher.pump(1 << 20, now);
     EXPECT_EQ(answers(), std::vector<std::string>(8 * 3, "FileBlock"));
 
-    EXPECT_THAT(say(PayloadType::FileCancel, FileOpen{}, prefixes[0]), ElementsAre());
-    EXPECT_THAT(say(PayloadType::FileWriteOffer, FileReadRequest{"docs", "in", "in", 1UL << 30}, prefixes[8]),
-                ElementsAre("quota"))
+    EXPECT_THAT(send(PayloadType::FileCancel, FileOpen{}, prefixes[0]), ElementsAre());
+    EXPECT_THAT(
+        send(PayloadType::FileWriteOffer, FileReadRequest{"docs", "in", "in", 1UL << 30}, prefixes[8]),
+        ElementsAre("quota"))
         << "files in other states count towards the limit";
     EXPECT_THAT(read("9", prefixes[8]), ElementsAre());
 }
 
 TEST_F(FileDispatcherTest, FilesAreSentInOrderOnACongestedPath) {
-    say(PayloadType::FileOpen, FileOpen{.jobs = 8});
+    send(PayloadType::FileOpen, FileOpen{.jobs = 8});
     for (std::uint64_t id = 1; id <= 8; ++id) {
         const FilePrefix prefix{.transfer_id = id, .flags = FilePrefix::kWantsFlowControl};
         write(std::to_string(id), content(100'000));
@@ -235,7 +236,7 @@ TEST_F(FileDispatcherTest, SendsAnyNumberOfFilesInSuccession) {
         dispatcher.pump(0, now);
         ASSERT_THAT(answers(), ElementsAre("FileDone")) << id;
     }
-    EXPECT_THAT(say(PayloadType::FileBlockAck, FileBlockAck{}, {.transfer_id = 1000}),
+    EXPECT_THAT(send(PayloadType::FileBlockAck, FileBlockAck{}, {.transfer_id = 1000}),
                 ElementsAre("FileDone"))
         << "the reply to an early transfer is still available";
 }
@@ -264,10 +265,10 @@ TEST_F(FileDispatcherTest, AbortsTheTransferOfAShrinkingFile) {
 TEST_F(FileDispatcherTest, PublishesAReceivedFileOnceItIsComplete) {
     const Bytes file = content(2500);
     const auto offer = [&] {
-        return say(PayloadType::FileWriteOffer, FileReadRequest{"docs", "in.txt", "in.txt", file.size()});
+        return send(PayloadType::FileWriteOffer, FileReadRequest{"docs", "in.txt", "in.txt", file.size()});
     };
     const auto announce = [&](const Bytes& digest) {
-        return say(PayloadType::FileDigest, FileDigest{.file_size = file.size(), .digest = digest});
+        return send(PayloadType::FileDigest, FileDigest{.file_size = file.size(), .digest = digest});
     };
     const auto send_block = [&](std::uint64_t index) {
         const std::size_t offset = index * 1024;
@@ -277,7 +278,7 @@ TEST_F(FileDispatcherTest, PublishesAReceivedFileOnceItIsComplete) {
         return answers();
     };
     const auto finish = [&] {
-        return say(PayloadType::FileDone, FileDone{.final_size = file.size(), .digest = sha256(file)});
+        return send(PayloadType::FileDone, FileDone{.final_size = file.size(), .digest = sha256(file)});
     };
 
     EXPECT_THAT(offer(), ElementsAre());

@@ -6,13 +6,13 @@ namespace quillomar::host {
 namespace {
 
 constexpr Duration kTolerableQueue = 15ms;
-constexpr Duration kRemembered = 10s;
-constexpr std::size_t kLeast = 4;
+constexpr Duration kRoundTripPeriod = 10s;
+constexpr std::size_t kMinBlocks = 4;
 
 }  // namespace
 
 void FilePace::acknowledged(std::size_t blocks, Duration round_trip, Instant now) {
-    if (now - fastest_since_ >= kRemembered) {
+    if (now - fastest_since_ >= kRoundTripPeriod) {
         fastest_before_ = fastest_;
         fastest_ = round_trip;
         fastest_since_ = now;
@@ -33,13 +33,13 @@ void FilePace::end_round() {
     } else if (queue < kTolerableQueue / 2) {
         blocks_ += std::max<std::size_t>(blocks_ / 8, 1);
     }
-    blocks_ = std::clamp(blocks_, kLeast, kMost);
+    blocks_ = std::clamp(blocks_, kMinBlocks, kMaxBlocks);
     round_blocks_ = 0;
     round_fastest_ = Duration::max();
 }
 
 void FilePace::timed_out() {
-    blocks_ = kLeast;
+    blocks_ = kMinBlocks;
     starting_ = true;
 }
 

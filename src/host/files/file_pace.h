@@ -20,7 +20,7 @@ class FilePace {
     std::size_t blocks() const { return blocks_; }
 
  private:
-    static constexpr std::size_t kMost = 256;
+    static constexpr std::size_t kMaxBlocks = 256;
     void end_round();
 
     std::size_t blocks_ = 16;

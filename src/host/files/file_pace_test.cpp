@@ -17,19 +17,19 @@ Result send_through(std::uint64_t bytes_per_second, Duration there_and_back) {
     FilePace pace;
     const Duration per_block = Duration(1s) * 1100 / bytes_per_second;
     Instant now{}, free{}, end = now + 10s;
-    std::deque<std::pair<Instant, Instant>> on_the_road;  // acknowledged, sent
+    std::deque<std::pair<Instant, Instant>> in_flight;  // acknowledged, sent
     std::uint64_t blocks = 0, late_blocks = 0;
     Duration waited{};
     while (now < end) {
-        while (on_the_road.size() < pace.blocks()) {
+        while (in_flight.size() < pace.blocks()) {
             free = std::max(free, now) + per_block;
-            on_the_road.emplace_back(free + there_and_back, now);
+            in_flight.emplace_back(free + there_and_back, now);
             if (end - now > 5s) continue;
             ++late_blocks;
             waited += free - now - per_block;
         }
-        const auto [acknowledged, sent] = on_the_road.front();
-        on_the_road.pop_front();
+        const auto [acknowledged, sent] = in_flight.front();
+        in_flight.pop_front();
         now = std::max(now, acknowledged);
         pace.acknowledged(1, acknowledged - sent, now);
         ++blocks;

@@ -23,19 +23,19 @@ constexpr Duration kIdleTick = 1s;
 /// don't time out.
 constexpr Duration kTrickleInterval = 100ms;
 /// Maximum time for which files may delay other data, such as typed text, on a slow network.
-constexpr Duration kLongestQueue = 10ms;
+constexpr Duration kMaxQueueDelay = 10ms;
 constexpr Duration kEndTime = 500ms;
 /// By then, partial files of the previous session are old enough to be removed.
 constexpr Duration kSecondCleaning = 45s;
-constexpr Duration kBetweenCleanings = 30s;
+constexpr Duration kCleanupInterval = 30s;
 
 /// Does nothing if the folder was cleaned shortly before, because this can take long and controllers can
 /// reconnect often.
-void clean_now_and_then(const RootedDir& root, const std::stop_token& stop) {
+void clean_if_due(const RootedDir& root, const std::stop_token& stop) {
     static std::atomic<Instant> next = Instant();
     const Instant now = base::monotonic_now();
     if (now < next.load()) return;
-    next = now + kBetweenCleanings;
+    next = now + kCleanupInterval;
     remove_stale_partials(root, stop);
 }
 
@@ -44,17 +44,17 @@ void clean_now_and_then(const RootedDir& root, const std::stop_token& stop) {
 /// Runs on the service's thread.
 class FileService::Worker {
  public:
-    Worker(std::shared_ptr<Shared> shared, ChannelLink link, FileAccess access, bool reliable_road)
+    Worker(std::shared_ptr<Shared> shared, ChannelLink link, FileAccess access, bool reliable_path)
         : shared_(std::move(shared)),
           link_(std::move(link)),
-          dispatcher_(std::move(access), reliable_road,
+          dispatcher_(std::move(access), reliable_path,
                       [events = std::weak_ptr(shared_)](std::uint64_t job, FileDigestJob::Outcome outcome) {
                           if (auto alive = events.lock()) alive->events.send(Digest{job, std::move(outcome)});
                       }) {}
 
     void run(const std::stop_token& stop) {
         while (!stop.stop_requested()) {
-            auto event = shared_->events.recv_until(base::monotonic_now() + patience(), stop);
+            auto event = shared_->events.recv_until(base::monotonic_now() + timeout(), stop);
             auto next_link = shared_->next_link.change([](auto& next) { return std::exchange(next, {}); });
             if (next_link) {
                 link_ = *std::move(next_link);
@@ -90,13 +90,13 @@ class FileService::Worker {
         }
     }
 
-    Duration patience() const {
+    Duration timeout() const {
         if (allowed_ > 0 && dispatcher_.may_send()) return Duration::zero();
         return dispatcher_.busy() ? kTick : kIdleTick;
     }
 
     std::uint64_t allowance(Instant now) {
-        const std::uint64_t allowed = std::min<std::uint64_t>(shared_->allowance, free_on_slow_road(now));
+        const std::uint64_t allowed = std::min<std::uint64_t>(shared_->allowance, free_on_slow_path(now));
         if (allowed > 0 || now - last_trickle_ < kTrickleInterval) return allowed;
         last_trickle_ = now;
         return 1;  // one block
@@ -104,13 +104,13 @@ class FileService::Worker {
 
     /// Returns how many bytes can be sent before they delay other data of the session. Unlimited on fast
     /// networks.
-    std::uint64_t free_on_slow_road(Instant now) {
-        const std::uint64_t speed = shared_->road_bytes_per_second;
+    std::uint64_t free_on_slow_path(Instant now) {
+        const std::uint64_t speed = shared_->path_bytes_per_second;
         const std::uint64_t sent = link_.sender.sent_bytes();
         const std::uint64_t sent_since = sent - std::exchange(seen_sent_bytes_, sent);
         if (speed == 0) return std::numeric_limits<std::uint64_t>::max();
-        road_.sent(sent_since, now, speed);
-        const Duration free = kLongestQueue - std::max(road_.due() - now, Duration::zero());
+        pacing_.sent(sent_since, now, speed);
+        const Duration free = kMaxQueueDelay - std::max(pacing_.next_due() - now, Duration::zero());
         return free > Duration::zero() ? speed * static_cast<std::uint64_t>(free / 1us) / 1'000'000 : 0;
     }
 
@@ -145,10 +145,10 @@ class FileService::Worker {
     std::shared_ptr<Shared> shared_;
     ChannelLink link_;
     FileDispatcher dispatcher_;
-    base::PeerLog log_{"file"};
+    base::RateLimitedLog log_{"file"};
     std::uint64_t allowed_ = 0;  ///< in the previous iteration
     Instant last_trickle_;
-    PacingSchedule road_{base::monotonic_now()};
+    PacingSchedule pacing_{base::monotonic_now()};
     std::uint64_t seen_sent_bytes_ = 0;
 };
 
@@ -157,9 +157,8 @@ std::expected<std::unique_ptr<FileService>, std::string> FileService::start(Sess
     auto service = std::make_unique<FileService>();
     if (access.root && access.root->writable()) {
         auto clean = [root = access.root](const std::stop_token& stop) {
-            clean_now_and_then(*root, stop);
-            if (base::sleep_until(base::monotonic_now() + kSecondCleaning, stop))
-                clean_now_and_then(*root, stop);
+            clean_if_due(*root, stop);
+            if (base::sleep_until(base::monotonic_now() + kSecondCleaning, stop)) clean_if_due(*root, stop);
         };
         auto cleaner = base::Thread::start("file-cleaner", std::move(clean));
         if (!cleaner) return fail("cleanup stale partials: " + cleaner.error().message());

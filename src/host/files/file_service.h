@@ -28,9 +28,9 @@ class FileService {
     void receive(protocol::Frame frame);
     /// Sets the number of bytes that can be sent at a time, 0 while other data needs the bandwidth. On slow
     /// networks, the speed limits files to the bandwidth that other data leaves; on fast ones it is 0.
-    void allow(std::uint64_t bytes, std::uint64_t road_bytes_per_second) {
+    void allow(std::uint64_t bytes, std::uint64_t path_bytes_per_second) {
         shared_->allowance = bytes;
-        shared_->road_bytes_per_second = road_bytes_per_second;
+        shared_->path_bytes_per_second = path_bytes_per_second;
     }
     /// Continues with a link that has new keys, after the controller has connected again.
     void restart(SessionLink& link);
@@ -44,7 +44,7 @@ class FileService {
     struct Shared {
         base::Channel<Event> events{2048};  ///< more than there can be acknowledgements in flight
         std::atomic<std::uint64_t> allowance = 0;
-        std::atomic<std::uint64_t> road_bytes_per_second = 0;  ///< 0 if the network is fast
+        std::atomic<std::uint64_t> path_bytes_per_second = 0;  ///< 0 if the network is fast
         base::Guarded<std::optional<ChannelLink>> next_link;   ///< set by restart()
     };
     class Worker;

@@ -21,7 +21,7 @@ namespace {
 using namespace file_dispatch_error;
 using base::IoError;
 
-constexpr std::uint64_t kLeftFree = 128 << 20;
+constexpr std::uint64_t kMinFreeSpace = 128 << 20;
 /// Extended attribute that contains the temporary name. If it differs from the actual name, the user has
 /// renamed the file, and it is no longer treated as a partial file.
 constexpr const char* kPartialMark = "user.quillomar.partial";
@@ -82,7 +82,7 @@ Outcome<FileDispatchError> InboundFile::reserve() const {
     if (__builtin_mul_overflow(disk.f_bavail, disk.f_frsize, &free)) {
         free = std::numeric_limits<std::uint64_t>::max();
     }
-    if (free < size_ + kLeftFree) return fail(DiskPreflightFailed{});
+    if (free < size_ + kMinFreeSpace) return fail(DiskPreflightFailed{});
     if (size_ == 0) return {};
     // Not posix_fallocate(): if the file system can't reserve space, it writes zeros, which takes minutes on
     // a USB stick.

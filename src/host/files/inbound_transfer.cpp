@@ -44,8 +44,8 @@ std::expected<FileMessage, FileRefusal> InboundTransfer::on_digest(const FilePre
 std::expected<protocol::FileBlockAck, FileRefusal> InboundTransfer::on_block(FileBlock block, Instant now) {
     if (!file_) return fail(refuse("inbound write not accepted"));
     if (has_flow_control()) {
-        auto fate = reorder_.accept(progress_, std::move(block), in_order_);
-        if (!fate) return fail(refuse("inbound block state: " + base::debug(fate.error())));
+        auto result = reorder_.accept(progress_, std::move(block), in_order_);
+        if (!result) return fail(refuse("inbound block state: " + base::debug(result.error())));
     } else {
         if (block.block_index != progress_.blocks) return fail(refuse("inbound block index violation"));
         if (auto taken = progress_.take(block); !taken) {

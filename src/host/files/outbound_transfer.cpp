@@ -25,8 +25,8 @@ std::string text(const protocol::FileSendWindow::Statistics& s) {
 
 }  // namespace
 
-OutboundTransfer::OutboundTransfer(const FilePrefix& request, DigestedFile file, bool reliable_road)
-    : request_(request), file_(std::move(file)), reliable_road_(reliable_road) {}
+OutboundTransfer::OutboundTransfer(const FilePrefix& request, DigestedFile file, bool reliable_path)
+    : request_(request), file_(std::move(file)), reliable_path_(reliable_path) {}
 
 FileMessage OutboundTransfer::offer() const {
     FilePrefix answer = request_;
@@ -48,16 +48,16 @@ Outcome<FileRefusal> OutboundTransfer::accept(std::uint64_t offset) {
     window_.emplace(protocol::FileSendWindow::Setup{.file_size = size(),
                                                     .start_offset = offset,
                                                     .large_window = wants_flow_control(),
-                                                    .reliable_transport = reliable_road_});
+                                                    .reliable_transport = reliable_path_});
     return {};
 }
 
 void OutboundTransfer::on_ack(const protocol::FileBlockAck& ack, Instant now) {
     if (!window_) return;
     const std::size_t in_flight = window_->in_flight();
-    const auto fate = window_->on_ack(ack, now);
-    may_resend_ += 2;
-    if (fate != protocol::FileSendWindow::AckFate::Advanced) return;
+    const auto result = window_->on_ack(ack, now);
+    resend_budget_ += 2;
+    if (result != protocol::FileSendWindow::AckResult::Advanced) return;
     const auto round_trip = window_->newest_round_trip();
     if (round_trip) pace_.acknowledged(in_flight - window_->in_flight(), *round_trip, now);
 }
@@ -94,14 +94,14 @@ void OutboundTransfer::resend(Instant now, FileOutbox& outbox) {
     const std::uint64_t timeouts = window_->statistics().timeouts;
     if (std::exchange(seen_timeouts_, timeouts) != timeouts) {
         pace_.timed_out();
-        may_resend_ = 1;  // its acknowledgement shows which of the others have arrived
+        resend_budget_ = 1;  // its acknowledgement shows which of the others have arrived
     }
-    may_resend_ = std::min(may_resend_, pace_.blocks());
-    while (may_resend_ > 0) {
+    resend_budget_ = std::min(resend_budget_, pace_.blocks());
+    while (resend_budget_ > 0) {
         const FileBlock* block = window_->next_retransmission(now);
         if (!block) return;
         outbox.push_back({PayloadType::FileBlock, block->encode()});
-        --may_resend_;
+        --resend_budget_;
     }
 }
 
@@ -115,17 +115,18 @@ std::expected<FileBlock, std::string> OutboundTransfer::read_next_block() {
 
 std::expected<ByteView, std::string> OutboundTransfer::read(std::uint64_t offset) {
     const std::uint64_t wanted = std::min<std::uint64_t>(FileBlock::kMaxDataLen, size() - offset);
-    if (offset < ahead_offset_ || offset + wanted > ahead_offset_ + ahead_.size()) {
-        ahead_.resize(std::min<std::uint64_t>(kReadAhead, size() - offset));
+    if (offset < read_ahead_offset_ || offset + wanted > read_ahead_offset_ + read_ahead_.size()) {
+        read_ahead_.resize(std::min<std::uint64_t>(kReadAhead, size() - offset));
         const auto count = base::retry_interrupted([&] {
-            return ::pread(file_.source.file.get(), ahead_.data(), ahead_.size(), static_cast<off_t>(offset));
+            return ::pread(file_.source.file.get(), read_ahead_.data(), read_ahead_.size(),
+                           static_cast<off_t>(offset));
         });
         if (!count) return fail("read transfer block: " + count.error().message());
-        ahead_.resize(*count);
-        ahead_offset_ = offset;
-        if (ahead_.size() < wanted) return fail(std::string("file read ended before negotiated size"));
+        read_ahead_.resize(*count);
+        read_ahead_offset_ = offset;
+        if (read_ahead_.size() < wanted) return fail(std::string("file read ended before negotiated size"));
     }
-    return ByteView(ahead_).subspan(offset - ahead_offset_, wanted);
+    return ByteView(read_ahead_).subspan(offset - read_ahead_offset_, wanted);
 }
 
 }  // namespace quillomar::host

@@ -22,9 +22,9 @@ using FileOutbox = std::vector<FilePayload>;
 /// Sends a file to the controller.
 class OutboundTransfer {
  public:
-    /// `request` is the prefix of the controller's FileReadRequest. Nothing is sent again if `reliable_road`
+    /// `request` is the prefix of the controller's FileReadRequest. Nothing is sent again if `reliable_path`
     /// is true.
-    OutboundTransfer(const protocol::FilePrefix& request, DigestedFile file, bool reliable_road);
+    OutboundTransfer(const protocol::FilePrefix& request, DigestedFile file, bool reliable_path);
 
     /// Returns the message that announces size and digest. The controller answers whether it accepts the
     /// file.
@@ -57,16 +57,16 @@ class OutboundTransfer {
 
     protocol::FilePrefix request_;
     DigestedFile file_;
-    bool reliable_road_;
+    bool reliable_path_;
 
     std::uint64_t start_offset_ = 0;
     std::optional<protocol::FileSendWindow> window_;  ///< set once the controller has accepted the file
     FilePace pace_;
-    std::size_t may_resend_ = 0;  ///< blocks
+    std::size_t resend_budget_ = 0;  ///< blocks
     std::uint64_t seen_timeouts_ = 0;
 
-    Bytes ahead_;  ///< read in advance, to make fewer system calls
-    std::uint64_t ahead_offset_ = 0;
+    Bytes read_ahead_;  ///< read in advance, to make fewer system calls
+    std::uint64_t read_ahead_offset_ = 0;
 };
 
 }  // namespace quillomar::host

@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::int64_t kSecondsUntilStale = 40;
 /// Limited because all parent folders remain open.
-constexpr int kMostDepth = 64;
+constexpr int kMaxDepth = 64;
 
 std::size_t sweep(Directory folder, std::int64_t not_after, int depth, const std::stop_token& stop) {
     std::size_t removed = 0;
@@ -21,7 +21,7 @@ std::size_t sweep(Directory folder, std::int64_t not_after, int depth, const std
         if (!name || !*name) break;
         const auto entry = folder.entry(**name);
         if (!entry) continue;
-        if (entry->kind == DirectoryEntry::Kind::Directory && depth < kMostDepth) {
+        if (entry->kind == DirectoryEntry::Kind::Directory && depth < kMaxDepth) {
             if (auto child = folder.open_dir(**name))
                 removed += sweep(*std::move(child), not_after, depth + 1, stop);
         }

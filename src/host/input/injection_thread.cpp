@@ -19,7 +19,7 @@ InjectionThread::~InjectionThread() {
 }
 
 void InjectionThread::inject(Task task) {
-    if (tasks_.try_send(std::move(task)) == base::Sent::Ok) ++given_;
+    if (tasks_.try_send(std::move(task)) == base::Sent::Ok) ++submitted_;
 }
 
 void InjectionThread::run(const std::stop_token& stop) {
@@ -30,7 +30,7 @@ void InjectionThread::run(const std::stop_token& stop) {
             ++progress.tasks;
             if (!task->sequenced) return;
             progress.last_id = task->event.event_id;
-            progress.all_happened &= happened;
+            progress.all_succeeded &= happened;
         });
         session_->wake();
     }

@@ -27,32 +27,34 @@ class InjectionThread {
     /// Doesn't block. Drops the event if the queue is full.
     void inject(Task task);
     /// Returns true if so many events are queued that the session should stop accepting new ones.
-    bool behind() const { return tasks_.size() >= kMostTaken; }
+    bool is_overloaded() const { return tasks_.size() >= kMaxAccepted; }
 
     struct Progress {
         std::uint64_t last_id = 0;  ///< of the last sequenced event
-        bool all_happened = true;   ///< no sequenced event has failed
+        bool all_succeeded = true;  ///< no sequenced event has failed
         std::uint64_t tasks = 0;
     };
     Progress progress() const { return progress_.get(); }
-    bool idle() const { return progress().tasks == given_; }
+    bool idle() const { return progress().tasks == submitted_; }
     /// Blocks until all events have been injected, or until the deadline.
     void finish(Instant deadline) {
-        progress_.wait_until(deadline, [&](const Progress& progress) { return progress.tasks == given_; });
+        progress_.wait_until(deadline,
+                             [&](const Progress& progress) { return progress.tasks == submitted_; });
     }
 
  private:
-    static constexpr std::size_t kMostTaken = 2048;  // can be injected within a second, before a session ends
+    static constexpr std::size_t kMaxAccepted =
+        2048;  // can be injected within a second, before a session ends
     // Larger, because one event can release hundreds that have waited for it.
-    static constexpr std::size_t kMostWaiting = 2560;
+    static constexpr std::size_t kMaxWaiting = 2560;
 
     void run(const std::stop_token& stop);
 
     PlatformBackend& backend_;
     const std::shared_ptr<const base::Waker> session_;
-    base::Channel<Task> tasks_{kMostWaiting};
+    base::Channel<Task> tasks_{kMaxWaiting};
     base::Guarded<Progress> progress_;
-    std::uint64_t given_ = 0;
+    std::uint64_t submitted_ = 0;
     base::Thread thread_;
 };
 

@@ -25,7 +25,7 @@ StreamStep InputRouting::route(SessionLink& link, protocol::Frame& frame, Instan
                 debug_enum_name(frame.payload_type), frame.seq, frame.payload.size());
     if (frame.payload_type != PayloadType::InputEvent) return {};
     if (!link.open(frame, "    [stream-input] ignoring undecryptable InputEvent")) return {};
-    if (injection_->behind()) return {};  // not acknowledged, so the controller sends it again
+    if (injection_->is_overloaded()) return {};  // not acknowledged, so the controller sends it again
     auto event = InputEventPacket::decode(frame.payload);
     if (!event) {
         trace_input("parse InputEvent packet_seq={} FAIL {}", frame.seq, base::debug(event.error()));
@@ -54,7 +54,7 @@ void InputRouting::inject_unsequenced(const InputEventPacket& event, std::uint64
     injection_->inject({event, false});
 }
 
-Outcome<std::string> InputRouting::acknowledge_news(SessionLink& link) {
+Outcome<std::string> InputRouting::acknowledge_new_events(SessionLink& link) {
     return injection_->progress().last_id == acknowledged_ ? Outcome<std::string>() : acknowledge(link);
 }
 
@@ -63,8 +63,8 @@ Outcome<std::string> InputRouting::acknowledge(SessionLink& link) {
     const InjectionThread::Progress progress = injection_->progress();
     if (progress.last_id == 0) return {};
     acknowledged_ = progress.last_id;
-    const bool all_happened = progress.all_happened && !some_lost_;
-    const protocol::InputAck ack{.status = all_happened ? AckStatus::OsInjectOk : AckStatus::OsInjectFail,
+    const bool all_succeeded = progress.all_succeeded && !some_lost_;
+    const protocol::InputAck ack{.status = all_succeeded ? AckStatus::OsInjectOk : AckStatus::OsInjectFail,
                                  .first_event_id = 1,
                                  .last_event_id = progress.last_id};
     protocol::Frame frame;

@@ -25,7 +25,7 @@ class InputRouting {
     StreamStep route(SessionLink& link, protocol::Frame& frame, Instant now);
 
     /// Acknowledges the events that have been injected since the last call.
-    Outcome<std::string> acknowledge_news(SessionLink& link);
+    Outcome<std::string> acknowledge_new_events(SessionLink& link);
     /// Returns true if all received events have been injected.
     bool idle() const { return injection_->idle(); }
 

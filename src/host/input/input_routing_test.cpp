@@ -40,7 +40,7 @@ class InputRoutingTest : public ::testing::Test {
     void route(Frame frame) {
         EXPECT_TRUE(routing.route(session.link, frame, now));
         while (!routing.idle()) std::this_thread::yield();
-        EXPECT_TRUE(routing.acknowledge_news(session.link));
+        EXPECT_TRUE(routing.acknowledge_new_events(session.link));
     }
     void route(const InputEventPacket& event) { route(frame_of(event)); }
 
@@ -127,16 +127,16 @@ TEST_F(InputRoutingTest, LongTextDoesntBlockTheSession) {
     {
         std::lock_guard slow(desktop.typing);
         for (std::uint64_t id = 1; id <= 2200; ++id) type(id);
-        EXPECT_TRUE(routing.acknowledge_news(session.link));
+        EXPECT_TRUE(routing.acknowledge_new_events(session.link));
         EXPECT_EQ(ack(), std::nullopt) << "no event has been applied yet";
     }
     while (!routing.idle()) std::this_thread::yield();
-    EXPECT_TRUE(routing.acknowledge_news(session.link));
+    EXPECT_TRUE(routing.acknowledge_new_events(session.link));
     const std::uint64_t taken = ack().value().last_event_id;
     EXPECT_LT(taken, 2200U) << "excess events are dropped, and the controller resends them";
     for (std::uint64_t id = taken + 1; id <= 2200; ++id) type(id);
     while (!routing.idle()) std::this_thread::yield();
-    EXPECT_TRUE(routing.acknowledge_news(session.link));
+    EXPECT_TRUE(routing.acknowledge_new_events(session.link));
     EXPECT_EQ(ack(), covers(2200));
     EXPECT_EQ(desktop.state().keys.size(), 2200U);
 }

@@ -3,8 +3,8 @@
 namespace quillomar::host {
 namespace {
 
-constexpr std::size_t kMostWaiting = 256;
-constexpr Duration kLongestWait = 8s;
+constexpr std::size_t kMaxWaiting = 256;
+constexpr Duration kMaxWait = 8s;
 
 }  // namespace
 
@@ -16,7 +16,7 @@ InputSequencer::Due InputSequencer::take(protocol::InputEventPacket event, Insta
     while (!waiting_.empty()) {
         const auto first = waiting_.begin();
         if (first->first != next_id_) {
-            const bool give_up = waiting_.size() > kMostWaiting || now - first->second.since >= kLongestWait;
+            const bool give_up = waiting_.size() > kMaxWaiting || now - first->second.since >= kMaxWait;
             if (!give_up) break;
             due.some_lost = true;
         }

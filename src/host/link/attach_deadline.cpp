@@ -6,7 +6,7 @@ namespace {
 using base::IoError;
 using base::IoErrorKind;
 
-constexpr Duration kTimeToGetIn = 90s;
+constexpr Duration kAdmissionTimeout = 90s;
 constexpr Duration kIdleTime = 90s;
 
 }  // namespace
@@ -15,7 +15,7 @@ Outcome<IoError> AttachDeadline::State::check(Instant now) {
     if (phase == Phase::Authenticated) return {};
     if (phase == Phase::Failed) return fail(*failure);
     if (paired_at) {
-        if (now - *paired_at < kTimeToGetIn) return {};
+        if (now - *paired_at < kAdmissionTimeout) return {};
         return latch(IoError::fixed(IoErrorKind::TimedOut, "pre-authentication lifetime passed"));
     }
     if (now - last_activity < kIdleTime) return {};
@@ -64,7 +64,7 @@ void AttachDeadline::touch(Instant now) {
     state_.change([&](State& state) { state.last_activity = now; });
 }
 
-void AttachDeadline::session_began() {
+void AttachDeadline::on_session_started() {
     state_.change([](State& state) { ++state.sessions; });
 }
 
@@ -79,14 +79,14 @@ void AttachDeadline::session_ended(Instant now) {
     });
 }
 
-void AttachDeadline::engage() {
-    state_.change([](State& state) { state.engaged = state.had_session = true; });
+void AttachDeadline::mark_in_use() {
+    state_.change([](State& state) { state.in_use = state.had_session = true; });
 }
 
-bool AttachDeadline::disengage() {
+bool AttachDeadline::release_if_idle() {
     return state_.change([](State& state) {
-        if (state.sessions == 0) state.engaged = false;
-        return !state.engaged;
+        if (state.sessions == 0) state.in_use = false;
+        return !state.in_use;
     });
 }
 

@@ -29,12 +29,12 @@ class AttachDeadline {
     /// Call this when a controller has sent its first message.
     void pair(Instant now);
     void touch(Instant now);
-    void session_began();
+    void on_session_started();
     void session_ended(Instant now);
     /// Call this when the host's part of a handshake is sent, which only accepted controllers get.
-    void engage();
+    void mark_in_use();
     /// Call this when there is nothing to send. Returns false while sessions are running.
-    bool disengage();
+    bool release_if_idle();
     void writer_failed();
 
     /// Makes the connection fail, unless a controller has claimed it. Returns false in that case.
@@ -44,7 +44,7 @@ class AttachDeadline {
         enum class Phase { Pending, Claimed, Authenticated, Failed };
         Phase phase = Phase::Pending;
         std::optional<Instant> paired_at = {};
-        bool engaged = false;      ///< a session uses the connection
+        bool in_use = false;       ///< a session uses the connection
         bool had_session = false;  ///< a session uses or has used the connection
     };
     Snapshot snapshot() const;
@@ -70,7 +70,7 @@ class AttachedSession {
     AttachedSession(std::shared_ptr<AttachDeadline> attach, std::shared_ptr<RouterInbox> inbox,
                     std::shared_ptr<const base::Waker> ended)
         : attach_(std::move(attach)), inbox_(std::move(inbox)), ended_(std::move(ended)) {
-        attach_->session_began();
+        attach_->on_session_started();
     }
     AttachedSession(const AttachedSession&) = delete;
     AttachedSession& operator=(const AttachedSession&) = delete;

@@ -56,9 +56,8 @@ std::optional<protocol::HostInfoRequestBody> answer_host_info_request(SessionLin
                    label);
         return controller;
     }
-    const protocol::HostInfoBody info{.version = *version,
-                                      .platform = protocol::HostPlatform::Linux,
-                                      .capabilities = kHostCapabilities};
+    const protocol::HostInfoBody info{
+        .version = *version, .platform = protocol::HostPlatform::Linux, .capabilities = kHostCapabilities};
     const auto sent = send(link, fmt::format("{} ControlHostInfo", label),
                            control_frame(PayloadType::ControlHostInfo, info.encode()));
     if (!sent) fmt::print(stderr, "[session] {}\n", sent.error());
@@ -164,7 +163,7 @@ void send_capture_unavailable(SessionLink& link, protocol::CaptureUnavailableKin
     if (auto sent = link.listener.send_frame(frame, link.peer); !sent) {
         return complain("send", base::debug(sent.error()));
     }
-    link.repeat_last_word(frame);
+    link.resend_last_message(frame);
     fmt::print(stderr, "[capture] told controller the screen is unavailable (kind={})\n", name);
 }
 

@@ -11,7 +11,7 @@ using base::IoError;
 using base::IoErrorKind;
 using protocol::Frame;
 
-constexpr int kMostUnknownFrames = 255;
+constexpr int kMaxUnknownFrames = 255;
 
 HostTransportError io_failure(IoError error) { return {host_transport_error::Io{std::move(error)}}; }
 HostTransportError protocol_failure(protocol::ProtocolError error) {
@@ -30,14 +30,14 @@ Outcome<HostTransportError> HostSender::send_frame(const Frame& frame,
 
 std::expected<std::size_t, HostTransportError> HostSender::send_packets(
     std::span<const ByteView> packets, const base::SocketAddress& destination) {
-    if (auto* outbox = std::get_if<TcpOutboxSender>(&road_)) {
+    if (auto* outbox = std::get_if<TcpOutboxSender>(&path_)) {
         if (auto pushed = outbox->push(packets.front()); !pushed) {
             return fail(io_failure(IoError::custom(IoErrorKind::Other, pushed.error())));
         }
         *sent_bytes_ += packets.front().size();
         return 1;
     }
-    auto sent = std::get<0>(road_)->send_some_to(packets, destination);
+    auto sent = std::get<0>(path_)->send_some_to(packets, destination);
     if (!sent && for_session_ && sent.error().is_unreachable()) return packets.size();
     if (!sent) return fail(io_failure(sent.error()));
     for (const ByteView packet : packets.first(*sent)) *sent_bytes_ += packet.size();
@@ -45,7 +45,7 @@ std::expected<std::size_t, HostTransportError> HostSender::send_packets(
 }
 
 std::optional<std::uint64_t> HostSender::relay_backlog_bytes() const {
-    const auto* outbox = std::get_if<TcpOutboxSender>(&road_);
+    const auto* outbox = std::get_if<TcpOutboxSender>(&path_);
     return outbox ? std::optional(outbox->queued_bytes()) : std::nullopt;
 }
 
@@ -67,7 +67,7 @@ HostSocket::HostSocket(const base::SocketAddress& local, TcpOutboxSender outbox,
     : sender_(std::move(outbox)), local_(local), inbox_(std::move(inbox)) {}
 
 const std::shared_ptr<base::UdpSocket>& HostSocket::udp_socket() const {
-    const auto* socket = std::get_if<std::shared_ptr<base::UdpSocket>>(&sender_.road_);
+    const auto* socket = std::get_if<std::shared_ptr<base::UdpSocket>>(&sender_.path_);
     if (!socket) base::end_process("TCP-relay-backed HostSocket has no UDP transport");
     return *socket;
 }
@@ -83,7 +83,7 @@ std::expected<ReceivedFrame, HostTransportError> HostSocket::recv_frame(std::opt
 std::expected<ReceivedFrame, HostTransportError> HostSocket::recv_datagram(std::optional<Instant> deadline) {
     const base::UdpSocket& socket = *udp_socket();
     std::array<std::uint8_t, Frame::kMaxLen> buffer;
-    for (int unknown = 0; unknown <= kMostUnknownFrames; ++unknown) {
+    for (int unknown = 0; unknown <= kMaxUnknownFrames; ++unknown) {
         if (unknown > 0 && deadline && base::monotonic_now() >= *deadline) {
             return fail(io_failure(IoError::fixed(IoErrorKind::WouldBlock,
                                                   "unknown-payload frames used up the receive budget")));

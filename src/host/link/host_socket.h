@@ -29,8 +29,8 @@ class HostSender {
     /// If `for_session` is true, packets count as lost if the network is unreachable. Otherwise that is an
     /// error.
     HostSender(std::shared_ptr<base::UdpSocket> socket, bool for_session)
-        : road_(std::move(socket)), for_session_(for_session) {}
-    explicit HostSender(TcpOutboxSender outbox) : road_(std::move(outbox)) {}
+        : path_(std::move(socket)), for_session_(for_session) {}
+    explicit HostSender(TcpOutboxSender outbox) : path_(std::move(outbox)) {}
 
     /// Ignores the destination on a relay's TCP connection.
     Outcome<HostTransportError> send_frame(const protocol::Frame& frame,
@@ -47,7 +47,7 @@ class HostSender {
 
  private:
     friend class HostSocket;
-    std::variant<std::shared_ptr<base::UdpSocket>, TcpOutboxSender> road_;
+    std::variant<std::shared_ptr<base::UdpSocket>, TcpOutboxSender> path_;
     bool for_session_ = true;
     std::shared_ptr<std::atomic<std::uint64_t>> sent_bytes_ = std::make_shared<std::atomic<std::uint64_t>>(0);
     Bytes encoded_;

@@ -12,10 +12,10 @@ class PacingSchedule {
  public:
     explicit PacingSchedule(Instant start) : due_(start) {}
 
-    /// Returns true if the next packet must wait until due(). Packets may leave up to 1 ms early, so that
-    /// several can be sent together.
+    /// Returns true if the next packet must wait until next_due(). Packets may leave up to 1 ms early, so
+    /// that several can be sent together.
     bool must_wait(Instant now) const { return due_ - now > kAhead; }
-    Instant due() const { return due_; }
+    Instant next_due() const { return due_; }
     /// Records a sent packet and schedules the next one. After a delay, packets are not sent faster to catch
     /// up.
     void sent(std::uint64_t bytes, Instant now, std::uint64_t bytes_per_second) {

@@ -14,7 +14,7 @@ TEST(PacingSchedule, SendsPacketsEvenlyAndUpToAMillisecondEarly) {
     std::vector<int> runs = {0};
     for (int i = 0; i < 100; ++i) {
         if (schedule.must_wait(now)) {
-            now = schedule.due();
+            now = schedule.next_due();
             runs.push_back(0);
         }
         schedule.sent(1400, now, 6'000'000);
@@ -26,7 +26,7 @@ TEST(PacingSchedule, SendsPacketsEvenlyAndUpToAMillisecondEarly) {
     now += 1h;
     schedule.sent(1400, now, 6'000'000);
     EXPECT_FALSE(schedule.must_wait(now));
-    EXPECT_GT(schedule.due(), now) << "a late pacer doesn't catch up in a burst";
+    EXPECT_GT(schedule.next_due(), now) << "a late pacer doesn't catch up in a burst";
 }
 
 }  // namespace

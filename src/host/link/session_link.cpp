@@ -15,7 +15,7 @@ Outcome<transport::SessionError> SessionLink::seal(protocol::Frame& frame) {
 
 bool SessionLink::open(protocol::Frame& frame, std::string_view complaint) {
     const auto opened = receive.decrypt_frame(frame);
-    if (!opened && stranger_log.allows_line(base::monotonic_now())) {
+    if (!opened && unauthenticated_log.allows_line(base::monotonic_now())) {
         fmt::print(stderr, "{}: {}\n", complaint, base::debug(opened.error()));
     }
     return opened.has_value();
@@ -31,7 +31,7 @@ Outcome<std::string> SessionLink::send_frame(protocol::Frame& frame, std::string
     return {};
 }
 
-void SessionLink::repeat_last_word(const protocol::Frame& sealed) {
+void SessionLink::resend_last_message(const protocol::Frame& sealed) {
     if (listener.reliable_ordered()) return;
     for (int copy = 0; copy < 2; ++copy) {
         std::this_thread::sleep_for(20ms);

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/peer_log.h"
+#include "base/rate_limited_log.h"
 #include "base/result.h"
 #include "base/socket_address.h"
 #include "host/link/host_socket.h"
@@ -22,7 +22,7 @@ struct SessionLink {
     transport::ChannelCipher receive;
     base::SocketAddress peer;
     std::uint64_t connection_id;
-    base::PeerLog stranger_log{"session"};
+    base::RateLimitedLog unauthenticated_log{"session"};
     /// Wakes the session's thread when there is something to do.
     std::shared_ptr<const base::Waker> waker = std::make_shared<const base::Waker>();
 
@@ -39,7 +39,7 @@ struct SessionLink {
 
     /// Sends an already sent frame two more times, unless the connection is reliable. For the last message of
     /// a session, which the peer can't request again.
-    void repeat_last_word(const protocol::Frame& sealed);
+    void resend_last_message(const protocol::Frame& sealed);
 };
 
 }  // namespace quillomar::host

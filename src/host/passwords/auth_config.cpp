@@ -10,8 +10,8 @@
 #include "base/hex.h"
 #include "base/json_record.h"
 #include "base/result.h"
+#include "base/strings.h"
 #include "base/utf8.h"
-#include "base/words.h"
 #include "crypto/suite.h"
 #include "host/passwords/host_auth.h"
 #include "host/passwords/one_time_codes.h"
@@ -49,7 +49,7 @@ namespace {
 
 using Reply = std::expected<std::string, std::string>;
 using Arguments = std::span<const std::string>;
-using platform::say;
+using platform::localize;
 using platform::Text;
 
 constexpr Text kNotRead{"Cannot read the password from standard input",
@@ -100,43 +100,43 @@ std::size_t count_characters(std::string_view text) {
 }
 
 /// Hides what the user types in the terminal, until it is destroyed.
-class HiddenTyping {
+class ScopedHiddenInput {
  public:
-    HiddenTyping() {
+    ScopedHiddenInput() {
         if (!at_terminal_) return;
-        termios hidden = usual_;
+        termios hidden = original_settings_;
         hidden.c_lflag = (hidden.c_lflag & ~tcflag_t{ECHO}) | ECHONL;
         ::tcsetattr(STDIN_FILENO, TCSANOW, &hidden);
     }
-    ~HiddenTyping() {
-        if (at_terminal_) ::tcsetattr(STDIN_FILENO, TCSANOW, &usual_);
+    ~ScopedHiddenInput() {
+        if (at_terminal_) ::tcsetattr(STDIN_FILENO, TCSANOW, &original_settings_);
     }
-    HiddenTyping(const HiddenTyping&) = delete;
-    HiddenTyping& operator=(const HiddenTyping&) = delete;
+    ScopedHiddenInput(const ScopedHiddenInput&) = delete;
+    ScopedHiddenInput& operator=(const ScopedHiddenInput&) = delete;
 
  private:
-    termios usual_{};
-    const bool at_terminal_ = ::tcgetattr(STDIN_FILENO, &usual_) == 0;
+    termios original_settings_{};
+    const bool at_terminal_ = ::tcgetattr(STDIN_FILENO, &original_settings_) == 0;
 };
 
 /// Reads a new password from the next line and returns its hash.
 Reply read_new_password(std::istream& input) {
-    const HiddenTyping hidden;
+    const ScopedHiddenInput hidden;
     std::string line;
     std::getline(input, line);
-    if (input.bad()) return fail(say(kNotRead));
-    if (!base::is_utf8(line)) return fail(say(kNotUtf8));
+    if (input.bad()) return fail(localize(kNotRead));
+    if (!base::is_utf8(line)) return fail(localize(kNotUtf8));
     while (line.ends_with('\r')) line.pop_back();
-    if (count_characters(line) < kMinPasswordLen) return fail(say(kTooShort));
+    if (count_characters(line) < kMinPasswordLen) return fail(localize(kTooShort));
     auto phc = hash_password_argon2id(bytes_of(line));
-    if (!phc) return fail(say(kNotHashed, phc.error()));
+    if (!phc) return fail(localize(kNotHashed, phc.error()));
     return *phc;
 }
 
 Reply set_mode(Arguments arguments, std::istream& input) {
-    if (arguments.size() < 2) return fail(say(kSetModeUsage));
+    if (arguments.size() < 2) return fail(localize(kSetModeUsage));
     auto mode = base::json_value_of<HostAuthMode>(arguments[1]);
-    if (!mode) return fail(say(kUnknownMode, arguments[1]));
+    if (!mode) return fail(localize(kUnknownMode, arguments[1]));
     HostAuthConfig config{1, *mode, std::nullopt};
     if (*mode == HostAuthMode::PermanentPassword) {
         TRY(config.password_phc, read_new_password(input));
@@ -159,7 +159,7 @@ std::expected<std::uint64_t, std::string> ttl_of(Arguments arguments) {
     if (option == arguments.end()) return kDefaultTtlSecs;
     std::string_view value = std::string_view(*option).substr(kOption.size());
     auto seconds = base::parse_u64(value);
-    if (!seconds) return fail(say(kNoNumber, value));
+    if (!seconds) return fail(localize(kNoNumber, value));
     return std::clamp(*seconds, kMinTtlSecs, kMaxCodeLifetimeSecs);
 }
 
@@ -170,7 +170,7 @@ Reply issue_one_time_code(Arguments arguments) {
     const std::uint64_t now_ms = base::unix_time_ms();
     TRY(auto config_lock, lock_state_file(config_path));
     HostAuthMode mode = read_host_auth_file(config_path).mode;
-    if (mode != HostAuthMode::OneTime) return fail(say(kOtherMode, base::json_text_of(mode)));
+    if (mode != HostAuthMode::OneTime) return fail(localize(kOtherMode, base::json_text_of(mode)));
     TRY(auto codes_lock, lock_state_file(codes_path));
     TRY(OneTimeCodes codes, load_one_time_codes(codes_path));
     remove_expired(codes, now_ms);
@@ -191,7 +191,7 @@ std::expected<std::string, std::string> run_auth_config(Arguments arguments, std
     if (arguments.empty() || arguments[0] == "show") return show();
     if (arguments[0] == "set-mode") return set_mode(arguments, input);
     if (arguments[0] == "issue-otc") return issue_one_time_code(arguments);
-    return fail(say(kUnknownCommand, arguments[0]));
+    return fail(localize(kUnknownCommand, arguments[0]));
 }
 
 }  // namespace quillomar::host

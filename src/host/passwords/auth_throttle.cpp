@@ -12,7 +12,7 @@ constexpr std::uint32_t kGlobalThreshold = 20;
 constexpr Duration kGlobalLockOut = 15min;
 /// If there are more peers, only those that are locked out are remembered. With a few guesses per hour, an
 /// attacker needs weeks to get there.
-constexpr std::size_t kMostPeers = 1024;
+constexpr std::size_t kMaxPeers = 1024;
 
 }  // namespace
 
@@ -32,7 +32,7 @@ AuthOutcome AuthThrottle::evaluate(const base::IpAddress& address, Instant now,
         return auth_outcome::Accepted{};
     }
     all_.count_failure(now, kGlobalThreshold, kGlobalLockOut);
-    if (by_peer_.size() >= kMostPeers)
+    if (by_peer_.size() >= kMaxPeers)
         std::erase_if(by_peer_, [&](const auto& entry) { return !entry.second.is_locked(now); });
     Guesses& guesses = by_peer_[peer];
     guesses.count_failure(now, kPeerThreshold, kPeerLockOut);

@@ -22,9 +22,9 @@ std::expected<std::filesystem::path, std::string> one_time_codes_path() {
 std::expected<OneTimeCodes, std::string> load_one_time_codes(const std::filesystem::path& path) {
     auto text = base::read_text_file(path, kMaxStateFileLen);
     if (!text && text.error().kind() == base::IoErrorKind::NotFound) return OneTimeCodes();
-    if (!text) return fail(platform::say(kNotRead, path.string(), text.error().message()));
+    if (!text) return fail(platform::localize(kNotRead, path.string(), text.error().message()));
     auto store = base::read_json<OneTimeStoreFile>(*text);
-    if (!store) return fail(platform::say(kBroken, store.error()));
+    if (!store) return fail(platform::localize(kBroken, store.error()));
     return std::move(store->codes);
 }
 

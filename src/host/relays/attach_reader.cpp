@@ -15,14 +15,14 @@ namespace {
 using protocol::Frame;
 using protocol::PayloadType;
 
-constexpr std::size_t kMostQueued = 1024;  // frames per session
-constexpr Duration kTimeToTakeFrames = 15s;
-constexpr Duration kBetweenOffers = 2ms;
-constexpr Duration kBetweenChecks = 1s;
+constexpr std::size_t kMaxQueued = 1024;  // frames per session
+constexpr Duration kForwardTimeout = 15s;
+constexpr Duration kRetryInterval = 2ms;
+constexpr Duration kCheckInterval = 1s;
 
-constexpr std::uint32_t kMostAttempts = 8;
-constexpr Duration kTimeForAttempts = 20s;
-constexpr Duration kBetweenAttempts = 100ms;
+constexpr std::uint32_t kMaxAttempts = 8;
+constexpr Duration kTotalTimeout = 20s;
+constexpr Duration kAttemptInterval = 100ms;
 
 }  // namespace
 
@@ -58,12 +58,12 @@ Outcome<std::string> AttachReader::run() {
 }
 
 AttachReader::Step AttachReader::serve() {
-    for (Frame& frame : take_leftovers()) {
+    for (Frame& frame : take_unread_frames()) {
         TRY(const Next next, on_frame(std::move(frame)));
         if (next == Next::End) return Next::End;
     }
     while (true) {
-        if (!too_late_.empty()) return Next::GoOn;
+        if (!late_frames_.empty()) return Next::GoOn;
         TRY(auto frame, stream_->next_frame());
         if (!frame) break;
         TRY(const Next next, on_frame(*std::move(frame)));
@@ -72,7 +72,7 @@ AttachReader::Step AttachReader::serve() {
     const Instant now = base::monotonic_now();
     auto alive = deadline_->check(now);
     if (alive) {
-        (void)base::wait_for_input({stream_->socket().fd(), session_ended_->fd()}, now + kBetweenChecks,
+        (void)base::wait_for_input({stream_->socket().fd(), session_ended_->fd()}, now + kCheckInterval,
                                    end_);
         if (end_.stop_requested()) return Next::End;
         alive = stream_->receive();
@@ -89,7 +89,7 @@ AttachReader::Step AttachReader::on_frame(Frame frame) {
     }
     if (frame.payload_type == PayloadType::HsClientHello) {
         if (frame.connection_id != context_.connection_id) {
-            if (stranger_log_.allows_line(now)) {
+            if (unauthenticated_log_.allows_line(now)) {
                 fmt::print("[daemon][tcp] ClientHello for foreign connection id {} from {} dropped\n",
                            protocol::cid_text(frame.connection_id), relay_.text());
             }
@@ -97,16 +97,16 @@ AttachReader::Step AttachReader::on_frame(Frame frame) {
         }
         deadline_->pair(now);
     }
-    if (!session_) return on_stranger(std::move(frame), now);
+    if (!session_) return on_frame_without_session(std::move(frame), now);
     TRY_DO(forward(std::move(frame)));
     return Next::GoOn;
 }
 
 // Frames without a session
 
-AttachReader::Step AttachReader::on_stranger(Frame frame, Instant now) {
+AttachReader::Step AttachReader::on_frame_without_session(Frame frame, Instant now) {
     const auto drop = [&](std::string_view what, std::string_view why) {
-        if (stranger_log_.allows_line(now))
+        if (unauthenticated_log_.allows_line(now))
             fmt::print("[daemon][tcp] {} from {} dropped{}\n", what, relay_.text(), why);
         return Next::GoOn;
     };
@@ -132,26 +132,26 @@ Outcome<std::string> AttachReader::send_retry(const Frame& client_hello, Bytes p
     cookie.payload = std::move(payload);
     const auto queued = sender_->push(cookie.encode().value());
     if (!queued) return fail("retry cookie enqueue: " + queued.error());
-    if (stranger_log_.allows_line(now))
+    if (unauthenticated_log_.allows_line(now))
         fmt::print("[daemon][tcp] issued source-address retry cookie to {}\n", relay_.text());
     return {};
 }
 
 AttachReader::Step AttachReader::begin_session(Frame client_hello, Instant now) {
     if (attempts_ == 0) first_attempt_ = now;
-    if (attempts_ >= kMostAttempts || now - first_attempt_ >= kTimeForAttempts) {
+    if (attempts_ >= kMaxAttempts || now - first_attempt_ >= kTotalTimeout) {
         fmt::print("[daemon][tcp] candidate bounds exhausted for {}: attempts={} elapsed_ms={}\n",
                    relay_.text(), attempts_, (now - first_attempt_) / 1ms);
         return Next::End;
     }
-    if (attempts_++ > 0) std::this_thread::sleep_until(last_attempt_ + kBetweenAttempts);
+    if (attempts_++ > 0) std::this_thread::sleep_until(last_attempt_ + kAttemptInterval);
     last_attempt_ = base::monotonic_now();
 
-    auto inbox = std::make_shared<RouterInbox>(kMostQueued);
+    auto inbox = std::make_shared<RouterInbox>(kMaxQueued);
     SessionStartContext context = context_;
     context.attach = std::make_shared<const AttachedSession>(deadline_, inbox, session_ended_);
-    HostSocket road(stream_->socket().local_address().value_or(base::SocketAddress()), *sender_, inbox);
-    session_.emplace(Session{inbox, ControllerWorker::spawn(std::move(road), std::move(context))});
+    HostSocket socket(stream_->socket().local_address().value_or(base::SocketAddress()), *sender_, inbox);
+    session_.emplace(Session{inbox, ControllerWorker::spawn(std::move(socket), std::move(context))});
     TRY_DO(forward(std::move(client_hello)));
     return Next::GoOn;
 }
@@ -160,27 +160,27 @@ AttachReader::Step AttachReader::begin_session(Frame client_hello, Instant now) 
 
 Outcome<std::string> AttachReader::forward(Frame frame) {
     ReceivedFrame received{std::move(frame), relay_};
-    const Instant patience = base::monotonic_now() + kTimeToTakeFrames;
+    const Instant deadline = base::monotonic_now() + kForwardTimeout;
     base::Sent sent;
     while ((sent = session_->inbox->try_send(std::move(received))) == base::Sent::Full) {
         const Instant now = base::monotonic_now();
         if (const auto alive = deadline_->check(now); !alive)
             return fail("tcp forward: " + alive.error().message());
-        if (now >= patience) {
+        if (now >= deadline) {
             return fail(fmt::format("the controller worker took no frame for {}s with {} queued",
-                                    kTimeToTakeFrames / 1s, kMostQueued));
+                                    kForwardTimeout / 1s, kMaxQueued));
         }
-        std::this_thread::sleep_for(kBetweenOffers);
+        std::this_thread::sleep_for(kRetryInterval);
     }
-    if (sent == base::Sent::Closed) too_late_.push_back(std::move(received.frame));
+    if (sent == base::Sent::Closed) late_frames_.push_back(std::move(received.frame));
     return {};
 }
 
-std::vector<Frame> AttachReader::take_leftovers() {
+std::vector<Frame> AttachReader::take_unread_frames() {
     std::vector<Frame> leftovers;
     if (!session_ || !session_->inbox->closed()) return leftovers;
     while (auto received = session_->inbox->try_recv()) leftovers.push_back(std::move(received->frame));
-    std::ranges::move(std::exchange(too_late_, {}), std::back_inserter(leftovers));
+    std::ranges::move(std::exchange(late_frames_, {}), std::back_inserter(leftovers));
     end_session();
     session_ended_->clear();  // safe only now, because the session's thread has ended
     return leftovers;
@@ -191,7 +191,7 @@ void AttachReader::end_session() {
     session_->inbox->close();
     if (const auto outcome = session_->worker.join()) {
         fmt::print(stderr, "[daemon][tcp] controller session over {} ended\n", pop_.name);
-    } else if (!outcome.error().stranger || stranger_log_.allows_line(base::monotonic_now())) {
+    } else if (!outcome.error().never_admitted || unauthenticated_log_.allows_line(base::monotonic_now())) {
         fmt::print(stderr, "[daemon][tcp] controller session over {} error: {}\n", pop_.name,
                    outcome.error().text);
     }
@@ -201,7 +201,7 @@ void AttachReader::end_session() {
 // Messages from the relay itself
 
 Outcome<std::string> AttachReader::on_material_ack(const Frame& frame, Instant now) {
-    using Acknowledged = MaterialTable::Acknowledged;
+    using Acknowledged = AdmissionMaterialTable::Acknowledged;
     const auto ack = protocol::parse_admission_material_ack(frame.payload);
     if (!ack) return fail("bad admission material ACK: " + base::debug(ack.error()));
     const Acknowledged known = materials_->acknowledge(pop_.name, *ack, now);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/peer_log.h"
+#include "base/rate_limited_log.h"
 #include "host/relays/attach_context.h"
 #include "host/relays/attach_stream.h"
 #include "host/relays/pop_entry.h"
@@ -28,20 +28,20 @@ class AttachReader {
 
     Step serve();
     Step on_frame(protocol::Frame frame);
-    Step on_stranger(protocol::Frame frame, Instant now);
+    Step on_frame_without_session(protocol::Frame frame, Instant now);
     Step begin_session(protocol::Frame client_hello, Instant now);
     Outcome<std::string> forward(protocol::Frame frame);
     Outcome<std::string> send_retry(const protocol::Frame& client_hello, Bytes payload, Instant now);
     Outcome<std::string> on_material_ack(const protocol::Frame& frame, Instant now);
     /// If the session has ended, joins its thread and returns the frames that it hasn't read.
-    std::vector<protocol::Frame> take_leftovers();
+    std::vector<protocol::Frame> take_unread_frames();
     void end_session();
 
     const PopEntry pop_;
     const base::SocketAddress relay_;  ///< source address of all frames on this connection
     const std::shared_ptr<AttachStream> stream_;
     const std::shared_ptr<AttachDeadline> deadline_;
-    const std::shared_ptr<MaterialTable> materials_;
+    const std::shared_ptr<AdmissionMaterialTable> materials_;
     const std::stop_token end_;
     const std::shared_ptr<TcpOutbox> outbox_ = std::make_shared<TcpOutbox>();
     const std::shared_ptr<const base::Waker> session_ended_ = std::make_shared<const base::Waker>();
@@ -49,10 +49,11 @@ class AttachReader {
     SessionStartContext context_;
     std::optional<TcpOutboxSender> sender_;
     std::optional<Session> session_;
-    std::vector<protocol::Frame> too_late_;  ///< frames that arrived after the session had closed its inbox
+    std::vector<protocol::Frame>
+        late_frames_;  ///< frames that arrived after the session had closed its inbox
     std::uint32_t attempts_ = 0;
     Instant first_attempt_, last_attempt_;
-    base::PeerLog stranger_log_{"daemon"};
+    base::RateLimitedLog unauthenticated_log_{"daemon"};
 };
 
 }  // namespace quillomar::host

@@ -10,9 +10,9 @@
 namespace quillomar::host {
 namespace {
 
-constexpr Duration kTimeToConnect = 10s;
-constexpr Duration kTimeToWrite = 15s;
-constexpr Duration kTimeForChallenge = 90s;
+constexpr Duration kConnectTimeout = 10s;
+constexpr Duration kWriteTimeout = 15s;
+constexpr Duration kChallengeTimeout = 90s;
 constexpr auto kKeepalive = 5s;
 
 std::string text(const base::IoError& error) { return error.message(); }
@@ -38,10 +38,11 @@ class Setup {
     }
 
     /// Sends the admission material to the relay. Calls attach() on the way.
-    Outcome<std::string> push(const MaterialTable::Material& announced, const std::stop_token& stop) {
+    Outcome<std::string> push(const AdmissionMaterialTable::Material& announced,
+                              const std::stop_token& stop) {
         TRY(Bytes request, protocol::encode_tcp_attach_chreq_v1(attach_));
         TRY_DO(send(std::move(request), 0));
-        TRY(const auto answer, stream_->read_setup_frame(base::monotonic_now() + kTimeForChallenge, stop));
+        TRY(const auto answer, stream_->read_setup_frame(base::monotonic_now() + kChallengeTimeout, stop));
         const auto challenge = protocol::parse_tcp_attach_challenge_v1(answer.payload);
         if (!challenge) return fail("bad attach challenge: " + challenge.error());
         const auto material = context_.materials->choose_push(pop_.name, announced, base::unix_time_ms());
@@ -55,7 +56,7 @@ class Setup {
         const auto envelope = protocol::encode_admission_envelope(material->content);
         if (!envelope) return fail("write admission material envelope: " + base::debug(envelope.error()));
         if (const auto sent =
-                stream_->write_all_with_deadline(*envelope, base::monotonic_now() + kTimeToWrite);
+                stream_->write_all_with_deadline(*envelope, base::monotonic_now() + kWriteTimeout);
             !sent)
             return fail("write admission material envelope: " + text(sent.error()));
         fmt::print("[register] {}: 已在 challenge 绑定的 TCP attach 上推送 admission material digest={}\n",
@@ -64,7 +65,7 @@ class Setup {
     }
 
  private:
-    Outcome<std::string> send_header(const HeldMaterial& material, const protocol::Nonce32& challenge) {
+    Outcome<std::string> send_header(const AdmissionDocuments& material, const protocol::Nonce32& challenge) {
         const std::uint64_t now_us = context_.clock->now_us();
         protocol::AdmissionMaterialPush push{context_.host->device_id,
                                              context_.host->public_key,
@@ -85,7 +86,7 @@ class Setup {
         frame.timestamp_us = timestamp_us;
         const auto encoded = frame.encode();
         if (!encoded) return fail("tcp frame encode: " + base::debug(encoded.error()));
-        return stream_->write_frame(*encoded, base::monotonic_now() + kTimeToWrite);
+        return stream_->write_frame(*encoded, base::monotonic_now() + kWriteTimeout);
     }
 
     const PopEntry& pop_;
@@ -100,7 +101,7 @@ std::expected<std::shared_ptr<AttachStream>, std::string> open_attach(const PopE
                                                                       const AttachContext& context,
                                                                       const std::stop_token& stop) {
     const base::SocketAddress& address = *pop.relay_tcp_addr;
-    auto connected = base::TcpStream::connect(address, kTimeToConnect, stop);
+    auto connected = base::TcpStream::connect(address, kConnectTimeout, stop);
     if (!connected) return fail(fmt::format("connect {}: {}", address.text(), text(connected.error())));
     if (const auto set = connected->set_keepalive(kKeepalive, kKeepalive); !set)
         return fail("set TCP keepalive: " + text(set.error()));

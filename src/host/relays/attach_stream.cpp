@@ -11,7 +11,7 @@ using base::IoError;
 using base::IoErrorKind;
 using protocol::Frame;
 
-constexpr int kMostUnknownFrames = 255;
+constexpr int kMaxUnknownFrames = 255;
 
 }  // namespace
 
@@ -26,7 +26,7 @@ std::expected<std::optional<Frame>, std::string> AttachStream::next_frame() {
         const ByteView encoded = waiting.subspan(kPrefix, length);
         taken_ += kPrefix + length;
         if (protocol::unknown_payload_type(encoded)) {
-            if (++unknown_ <= kMostUnknownFrames) continue;
+            if (++unknown_ <= kMaxUnknownFrames) continue;
             return fail(std::string("tcp: too many unknown-payload frames"));
         }
         unknown_ = 0;

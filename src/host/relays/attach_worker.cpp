@@ -15,19 +15,19 @@ namespace {
 using Snapshot = AttachDeadline::Snapshot;
 using Phase = Snapshot::Phase;
 
-constexpr Duration kPass = 250ms;
-constexpr Duration kAfterShortLife = 500ms;
-constexpr Duration kAfterLongLife = 250ms;
+constexpr Duration kCheckInterval = 250ms;
+constexpr Duration kDelayAfterShortLife = 500ms;
+constexpr Duration kDelayAfterLongLife = 250ms;
 constexpr Duration kLongLife = 3s;
-constexpr Duration kAfterFailureAhead = 10s;
-constexpr Duration kBetweenPaired = 2s;
+constexpr Duration kSpareRetryDelay = 10s;
+constexpr Duration kMinPairingInterval = 2s;
 constexpr Duration kReplacedIdle = 5s;
-constexpr std::size_t kMostReplaced = 3;
+constexpr std::size_t kMaxReplaced = 3;
 
 /// Returns true if a controller uses the connection or is connecting.
 bool is_busy(const Snapshot& attach) {
     const bool on_its_way = attach.phase == Phase::Pending || attach.phase == Phase::Claimed;
-    return attach.engaged || (on_its_way && attach.paired_at);
+    return attach.in_use || (on_its_way && attach.paired_at);
 }
 
 }  // namespace
@@ -52,24 +52,24 @@ AttachWorker::AttachWorker(PopEntry pop, AttachContext context,
 void AttachWorker::run(const std::stop_token& stop) {
     while (!stop.stop_requested()) {
         const Instant now = base::monotonic_now();
-        reap(now);
+        remove_ended(now);
         const auto reason = wanted(now);
-        const bool ahead = reason && *reason != Reason::NoAttach;
-        supervise(ahead, now);
-        const bool full = ahead && replaced_.size() >= kMostReplaced;
-        if (full && !std::exchange(told_full_, true)) {
+        const bool spare_wanted = reason && *reason != Reason::NoAttach;
+        close_unneeded(spare_wanted, now);
+        const bool full = spare_wanted && replaced_.size() >= kMaxReplaced;
+        if (full && !std::exchange(full_logged_, true)) {
             fmt::print(
                 stderr,
                 "[daemon][tcp] {}: {} replaced attaches still running (cap {}); the next attach waits until "
                 "one has ended\n",
-                name_, replaced_.size(), kMostReplaced);
+                name_, replaced_.size(), kMaxReplaced);
         }
         if (reason && !full) {
             open(*reason, stop);
             continue;
         }
-        told_full_ = full;
-        base::sleep_until(now + kPass, stop);
+        full_logged_ = full;
+        base::sleep_until(now + kCheckInterval, stop);
     }
     if (!context_.end.stop_requested())
         fmt::print(stderr,
@@ -79,7 +79,7 @@ void AttachWorker::run(const std::stop_token& stop) {
     for (Attach& attach : replaced_) attach.serving.detach();
 }
 
-void AttachWorker::reap(Instant now) {
+void AttachWorker::remove_ended(Instant now) {
     std::erase_if(replaced_, [&](Attach& attach) {
         if (!attach.serving.finished()) return false;
         // Not an error: relays close a waiting connection when a newer one replaces it.
@@ -95,23 +95,23 @@ void AttachWorker::reap(Instant now) {
     const Duration lived = now - current_->opened;
     const auto outcome = current_->outcome->get();
     if (lived >= kLongLife) {
-        context_.materials->let_in(pop_.name);
+        context_.materials->on_connection_accepted(pop_.name);
     } else if (!outcome) {
-        context_.materials->turned_away(pop_.name, now);
+        context_.materials->on_connection_rejected(pop_.name, now);
     }
     if (outcome) {
         fmt::print(stderr, "[daemon][tcp] relay stream ended {}; reconnecting\n", name_);
-    } else if (failures_.allows("ended", outcome.error(), base::RepeatedLine::kSameFailure, now)) {
+    } else if (failures_.allows("ended", outcome.error(), base::DuplicateLogFilter::kSameFailure, now)) {
         fmt::print(stderr, "[daemon][tcp] attach ended {} after {}ms: {}; retrying\n", name_, lived / 1ms,
                    outcome.error());
     }
-    next_fresh_ = now + (lived >= kLongLife ? kAfterLongLife : kAfterShortLife);
+    next_reconnect_ = now + (lived >= kLongLife ? kDelayAfterLongLife : kDelayAfterShortLife);
     current_.reset();
 }
 
 std::optional<AttachWorker::Reason> AttachWorker::wanted(Instant now) {
     if (!*registered_) {
-        if (!current_ && !std::exchange(told_waiting_, true)) {
+        if (!current_ && !std::exchange(waiting_logged_, true)) {
             fmt::print(
                 stderr,
                 "[daemon][tcp] attach worker region={} waiting: no v4 registration (blocked or diagnostic "
@@ -120,29 +120,29 @@ std::optional<AttachWorker::Reason> AttachWorker::wanted(Instant now) {
         }
         return std::nullopt;
     }
-    told_waiting_ = false;
-    if (!current_) return now >= next_fresh_ ? std::optional(Reason::NoAttach) : std::nullopt;
-    if (now < next_ahead_) return std::nullopt;
+    waiting_logged_ = false;
+    if (!current_) return now >= next_reconnect_ ? std::optional(Reason::NoAttach) : std::nullopt;
+    if (now < next_spare_) return std::nullopt;
     const Snapshot attach = current_->deadline->snapshot();
-    if (attach.engaged) return Reason::SessionOnCurrent;
+    if (attach.in_use) return Reason::SessionOnCurrent;
     if (is_busy(attach)) {
-        const bool again = last_paired_ && now - *last_paired_ < kBetweenPaired;
+        const bool again = last_paired_ && now - *last_paired_ < kMinPairingInterval;
         return again ? std::nullopt : std::optional(Reason::PairedOnCurrent);
     }
-    const bool has_news =
-        pop_.can("registration_v5") && context_.materials->pushable(pop_.name, now, base::unix_time_ms());
+    const bool has_news = pop_.can("registration_v5") &&
+                          context_.materials->material_to_push(pop_.name, now, base::unix_time_ms());
     return has_news ? std::optional(Reason::FreshMaterial) : std::nullopt;
 }
 
 /// Closes replaced connections that are no longer needed. If there are too many for a new one, also closes an
 /// idle one, or otherwise the one whose controller has been connecting for the longest time.
-void AttachWorker::supervise(bool room_wanted, Instant now) {
+void AttachWorker::close_unneeded(bool slot_needed, Instant now) {
     std::vector<const Attach*> leaving;
     std::map<std::pair<bool, Instant>, const Attach*> dispensable;  // the first one is closed first
-    bool room_soon = false;
+    bool slot_free_soon = false;
     for (const Attach& attach : replaced_) {
         const Snapshot state = attach.deadline->snapshot();
-        room_soon |= state.phase == Phase::Failed;
+        slot_free_soon |= state.phase == Phase::Failed;
         if (state.phase == Phase::Failed || state.phase == Phase::Authenticated) continue;
         const bool busy = is_busy(state);
         if (!busy && now - attach.replaced_at >= kReplacedIdle) {
@@ -151,7 +151,8 @@ void AttachWorker::supervise(bool room_wanted, Instant now) {
             dispensable.emplace(std::pair(busy, state.paired_at.value_or(attach.opened)), &attach);
         }
     }
-    const bool crowded = room_wanted && replaced_.size() >= kMostReplaced && !room_soon && leaving.empty();
+    const bool crowded =
+        slot_needed && replaced_.size() >= kMaxReplaced && !slot_free_soon && leaving.empty();
     if (crowded && !dispensable.empty()) leaving.push_back(dispensable.begin()->second);
     for (const Attach* attach : leaving) cancel(*attach, now);
 }
@@ -163,7 +164,7 @@ void AttachWorker::cancel(const Attach& attach, Instant now) const {
         stderr, "[daemon][tcp] {}: {} a replaced attach held {}ms (engaged={}; draining={} cap={})\n", name_,
         cancelled ? "cancelled"
                   : "did not cancel (meanwhile its session authenticated or its candidate got HostAuth)",
-        (now - attach.opened) / 1ms, is_busy(attach.deadline->snapshot()), replaced_.size(), kMostReplaced);
+        (now - attach.opened) / 1ms, is_busy(attach.deadline->snapshot()), replaced_.size(), kMaxReplaced);
 }
 
 void AttachWorker::open(Reason reason, const std::stop_token& stop) {
@@ -172,12 +173,12 @@ void AttachWorker::open(Reason reason, const std::stop_token& stop) {
     const Instant now = base::monotonic_now();
     if (!attach) {
         if (stop.stop_requested()) return;
-        if (failures_.allows("failed", attach.error(), base::RepeatedLine::kSameFailure, now)) {
+        if (failures_.allows("failed", attach.error(), base::DuplicateLogFilter::kSameFailure, now)) {
             fmt::print(stderr, "[daemon][tcp] attach ({}) failed {}: {}; retrying\n", name_of(reason), name_,
                        attach.error());
         }
-        (reason == Reason::NoAttach ? next_fresh_ : next_ahead_) =
-            now + (reason == Reason::NoAttach ? kAfterShortLife : kAfterFailureAhead);
+        (reason == Reason::NoAttach ? next_reconnect_ : next_spare_) =
+            now + (reason == Reason::NoAttach ? kDelayAfterShortLife : kSpareRetryDelay);
         return;
     }
     if (reason == Reason::PairedOnCurrent) last_paired_ = now;

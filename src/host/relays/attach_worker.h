@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "base/repeated_line.h"
+#include "base/duplicate_log_filter.h"
 #include "base/thread.h"
 #include "host/relays/attach_context.h"
 #include "host/relays/attach_stream.h"
@@ -35,9 +35,9 @@ class AttachWorker {
         Instant replaced_at = {};
     };
 
-    void reap(Instant now);
+    void remove_ended(Instant now);
     std::optional<Reason> wanted(Instant now);
-    void supervise(bool room_wanted, Instant now);
+    void close_unneeded(bool slot_needed, Instant now);
     void cancel(const Attach& attach, Instant now) const;
     void open(Reason reason, const std::stop_token& stop);
     std::expected<Attach, std::string> serve(std::shared_ptr<AttachStream> stream) const;
@@ -49,12 +49,12 @@ class AttachWorker {
 
     std::optional<Attach> current_;
     std::vector<Attach> replaced_;
-    Instant next_fresh_, next_ahead_;
+    Instant next_reconnect_, next_spare_;
     std::optional<Instant> last_paired_;
-    bool told_waiting_ = false;
-    bool told_full_ = false;
+    bool waiting_logged_ = false;
+    bool full_logged_ = false;
     /// limits log lines, because an unreachable relay is tried twice per second
-    base::RepeatedLine failures_;
+    base::DuplicateLogFilter failures_;
 };
 
 /// The workers for all relays that the host is registered with.

@@ -80,15 +80,15 @@ class AttachWorkerTest : public ::testing::Test {
     const std::shared_ptr<const transport::DeviceIdentity> host_ =
         std::make_shared<const transport::DeviceIdentity>(testing::identity_of(testing::seed(1)));
     const std::uint64_t connection_id_ = crypto::derive_connection_id(host_->device_id).value();
-    const transport::DeviceKeySigner controller_{testing::seed(2)}, stranger_{testing::seed(3)};
-    const std::shared_ptr<MaterialTable> materials_ = std::make_shared<MaterialTable>();
+    const transport::DeviceKeySigner controller_{testing::seed(2)}, unknown_controller_{testing::seed(3)};
+    const std::shared_ptr<AdmissionMaterialTable> materials_ = std::make_shared<AdmissionMaterialTable>();
     AttachWorkers workers_{context()};
 };
 
 TEST_F(AttachWorkerTest, ServesControllersThroughTheRelay) {
     workers_.set_registered(true);
     Leg leg = accept_attached();
-    EXPECT_NE(leg.connect(stranger_, *this), std::nullopt);
+    EXPECT_NE(leg.connect(unknown_controller_, *this), std::nullopt);
     EXPECT_EQ(leg.connect(controller_, *this), std::nullopt)
         << "the next controller can use the same connection";
     while (leg.read().payload_type != PayloadType::VideoChunk) {
@@ -102,7 +102,7 @@ TEST_F(AttachWorkerTest, ServesControllersThroughTheRelay) {
 
 TEST_F(AttachWorkerTest, NoncesIncreaseAfterARestartWithTheClockSetBack) {
     const std::uint64_t ahead = base::unix_time_us() + 3'600'000'000;
-    state_.write(KeptNonce::kAttaches, std::to_string(ahead));
+    state_.write(PersistentNonce::kAttaches, std::to_string(ahead));
     AttachWorkers restarted(context());
     restarted.attach_to({pop_});
     restarted.set_registered(true);
@@ -127,9 +127,9 @@ TEST_F(AttachWorkerTest, DoesntLogThatTheRelayReplacesAnAttach) {
     ::testing::internal::CaptureStderr();
     workers_.set_registered(true);
     std::optional<Leg> replaced = accept_attached();
-    HeldMaterial fresh({{1, 2, 3}, {}, {}, {4}, {}});
+    AdmissionDocuments fresh({{1, 2, 3}, {}, {}, {4}, {}});
     fresh.expires_at_ms = base::unix_time_ms() + 60'000;
-    materials_->set(std::make_shared<const HeldMaterial>(fresh));
+    materials_->set(std::make_shared<const AdmissionDocuments>(fresh));
     materials_->registered("SG");
     std::optional<Leg> current = accept();
     (void)current->read();
@@ -149,7 +149,7 @@ TEST_F(AttachWorkerTest, DoesntLogThatTheRelayReplacesAnAttach) {
 }
 
 TEST_F(AttachWorkerTest, RegistersAgainIfTheRelayRejectsTheAttach) {
-    materials_->set(std::make_shared<const HeldMaterial>(protocol::AdmissionMaterial()));
+    materials_->set(std::make_shared<const AdmissionDocuments>(protocol::AdmissionMaterial()));
     workers_.set_registered(true);
     (void)accept_attached();  // closes the connection immediately
     const Leg leg = accept_attached();
@@ -157,19 +157,19 @@ TEST_F(AttachWorkerTest, RegistersAgainIfTheRelayRejectsTheAttach) {
     EXPECT_FALSE(materials_->take_reregistration("SG"));
 
     const Instant now = base::monotonic_now();
-    materials_->turned_away("SG", now + 19s);
+    materials_->on_connection_rejected("SG", now + 19s);
     EXPECT_FALSE(materials_->take_reregistration("SG")) << "must not register again within 20 seconds";
-    materials_->turned_away("SG", now + 20s);
+    materials_->on_connection_rejected("SG", now + 20s);
     EXPECT_TRUE(materials_->take_reregistration("SG"));
-    materials_->let_in("SG");
-    materials_->turned_away("SG", now + 25s);
+    materials_->on_connection_accepted("SG");
+    materials_->on_connection_rejected("SG", now + 25s);
     EXPECT_TRUE(materials_->take_reregistration("SG")) << "the relay was restarted";
 }
 
 TEST_F(AttachWorkerTest, SendsTheRelayMissingAdmissionMaterial) {
-    HeldMaterial held({{1, 2, 3}, {}, {}, {4}, {}});
+    AdmissionDocuments held({{1, 2, 3}, {}, {}, {4}, {}});
     held.expires_at_ms = base::unix_time_ms() + 60'000;
-    materials_->set(std::make_shared<const HeldMaterial>(held));
+    materials_->set(std::make_shared<const AdmissionDocuments>(held));
     workers_.set_registered(true);
     const Leg early = accept_attached();  // the relay hasn't received the registration yet
     materials_->registered("SG");
@@ -177,10 +177,10 @@ TEST_F(AttachWorkerTest, SendsTheRelayMissingAdmissionMaterial) {
     Leg leg = accept();
     EXPECT_EQ(protocol::decode_tcp_attach_chreq_v1(leg.read().payload)->role, "host");
     const protocol::TcpAttachChallenge challenge{{5, 6}, 7};
-    const auto say = [&](Bytes message) {
+    const auto send = [&](Bytes message) {
         EXPECT_TRUE(leg.frames.send_frame(protocol::relay_frame(connection_id_, std::move(message))));
     };
-    say(protocol::encode_tcp_attach_challenge_v1(challenge));
+    send(protocol::encode_tcp_attach_challenge_v1(challenge));
     EXPECT_TRUE(protocol::decode_tcp_attach(leg.read().payload));
     const auto push = protocol::decode_admission_material_push(leg.read().payload).value();
     EXPECT_EQ(push.attach_challenge, challenge.challenge_nonce);
@@ -191,7 +191,7 @@ TEST_F(AttachWorkerTest, SendsTheRelayMissingAdmissionMaterial) {
     ASSERT_TRUE(leg.stream->read_exact(envelope, base::monotonic_now() + 10s));
     EXPECT_EQ(envelope, protocol::encode_admission_envelope(held.content));
 
-    say(protocol::encode_admission_material_ack({held.digest, true}));
+    send(protocol::encode_admission_material_ack({held.digest, true}));
     const auto known = [&] {
         return materials_->acknowledged_digest("SG", base::unix_time_ms()) == held.digest;
     };
@@ -220,13 +220,13 @@ TEST(AttachDeadline, LimitsSetupButNotRunningSessions) {
     EXPECT_EQ(failure(slow.check(start + 150s)), "pre-authentication lifetime passed");
 
     AttachDeadline used(start);
-    used.session_began();
+    used.on_session_started();
     EXPECT_EQ(failure(used.commit(start + 10s)), "");
-    used.engage();
-    EXPECT_FALSE(used.disengage());
+    used.mark_in_use();
+    EXPECT_FALSE(used.release_if_idle());
     EXPECT_EQ(failure(used.check(start + 10h)), "");
     used.session_ended(start + 10h);
-    EXPECT_TRUE(used.disengage());
+    EXPECT_TRUE(used.release_if_idle());
     EXPECT_EQ(failure(used.check(start + 10h + 89s)), "");
     EXPECT_TRUE(used.cancel());
     EXPECT_EQ(failure(used.check(start + 10h)), "attach cancelled by its supervisor");

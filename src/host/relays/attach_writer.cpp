@@ -10,7 +10,7 @@ namespace {
 using protocol::PayloadType;
 
 constexpr Duration kIdleTime = 5s;
-constexpr Duration kTimeToWrite = 15s;
+constexpr Duration kWriteTimeout = 15s;
 
 }  // namespace
 
@@ -46,14 +46,14 @@ Outcome<std::string> AttachWriter::write_all() {
 Outcome<std::string> AttachWriter::write(ByteView frame) {
     const auto header = protocol::FrameHeader::decode(frame);
     if (header && (header->is(PayloadType::HsHostAuth) || header->is(PayloadType::HsFinished)))
-        deadline_->engage();
-    return stream_->write_frame(frame, base::monotonic_now() + kTimeToWrite);
+        deadline_->mark_in_use();
+    return stream_->write_frame(frame, base::monotonic_now() + kWriteTimeout);
 }
 
 Outcome<std::string> AttachWriter::on_idle() {
     const auto attach = deadline_->snapshot();
-    if (attach.engaged) {
-        if (deadline_->disengage()) {
+    if (attach.in_use) {
+        if (deadline_->release_if_idle()) {
             fmt::print(
                 stderr,
                 "[daemon][tcp] {}: session on this attach ended; idle deadline and keepalive restored\n",

@@ -13,7 +13,7 @@
 namespace quillomar::host {
 namespace {
 
-constexpr Duration kTimeForNames = 10s;
+constexpr Duration kNameLookupTimeout = 10s;
 
 }  // namespace
 
@@ -73,7 +73,7 @@ std::optional<NearestPopPlan::Outcome> NearestPopPlan::poll_reprobe(Instant now)
 }
 
 NearestPopPlan::Measurements NearestPopPlan::probe_pops() const {
-    const Duration window = config_.sample_timeout * config_.samples_per_pop + kTimeForNames;
+    const Duration window = config_.sample_timeout * config_.samples_per_pop + kNameLookupTimeout;
     const auto outcomes = transport::probe_entry_round(candidates_, config_, {.window = window});
     return {outcomes.begin(), outcomes.end()};
 }

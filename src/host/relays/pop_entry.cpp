@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "base/words.h"
+#include "base/strings.h"
 #include "host/relays/relay_clock.h"
 #include "transport/relay_directory.h"
 

@@ -11,9 +11,9 @@ namespace {
 
 constexpr Duration kBurstLength = 20s;
 constexpr Duration kFirstPause = 20ms;
-constexpr Duration kLongestPause = 200ms;
-constexpr std::size_t kMostBursts = 8;
-constexpr std::size_t kMostInAMinute = 32;
+constexpr Duration kMaxPause = 200ms;
+constexpr std::size_t kMaxBursts = 8;
+constexpr std::size_t kMaxPerMinute = 32;
 
 /// Unlike is_public_ip(), this accepts the shared addresses of carrier networks, because hole punching works
 /// there.
@@ -60,9 +60,9 @@ Outcome<std::string_view> PunchSchedule::add(const base::SocketAddress& client, 
     if (std::any_of(bursts_.begin(), bursts_.end(), same)) {
         return fail(std::string_view("skipped: duplicate burst active"));
     }
-    if (bursts_.size() >= kMostBursts) return fail(std::string_view("rejected: global punch cap reached"));
-    std::erase_if(recent_, [&](Instant begun) { return now - begun > 60s; });
-    if (recent_.size() >= kMostInAMinute) return fail(std::string_view("rejected: cid punch rate exhausted"));
+    if (bursts_.size() >= kMaxBursts) return fail(std::string_view("rejected: global punch cap reached"));
+    std::erase_if(recent_, [&](Instant started_at) { return now - started_at > 60s; });
+    if (recent_.size() >= kMaxPerMinute) return fail(std::string_view("rejected: cid punch rate exhausted"));
     recent_.push_back(now);
     bursts_.push_back({client, now, now, kFirstPause});
     return {};
@@ -75,7 +75,7 @@ std::vector<base::SocketAddress> PunchSchedule::due(Instant now) {
         clients.push_back(burst.client);
         ++burst.sent;
         burst.next = now + burst.pause;
-        burst.pause = std::min(burst.pause * 3 / 2, kLongestPause);
+        burst.pause = std::min(burst.pause * 3 / 2, kMaxPause);
     }
     return clients;
 }
@@ -100,24 +100,24 @@ void PunchSchedule::drop(const base::SocketAddress& client) {
     std::erase_if(bursts_, [&](const Burst& burst) { return burst.client == client; });
 }
 
-Punches::Punches(std::shared_ptr<base::UdpSocket> socket, std::uint64_t connection_id)
+HolePuncher::HolePuncher(std::shared_ptr<base::UdpSocket> socket, std::uint64_t connection_id)
     : socket_(std::move(socket)), cid_(protocol::cid_text(connection_id)) {}
 
-void Punches::schedule_punch(const base::SocketAddress& client) {
+void HolePuncher::schedule_punch(const base::SocketAddress& client) {
     if (thread_.finished()) {  // started on demand, because most hosts never need the thread
         auto thread =
             base::Thread::start("quillomar-host-punch", [this](const std::stop_token& stop) { run(stop); });
         if (!thread) return fmt::print("[daemon] ZQ-PUNCH1 cid={}: {}\n", cid_, thread.error().message());
         thread_ = *std::move(thread);
     }
-    (void)wanted_.try_send(base::SocketAddress(client));
+    (void)requested_.try_send(base::SocketAddress(client));
 }
 
-void Punches::run(const std::stop_token& stop) {
+void HolePuncher::run(const std::stop_token& stop) {
     PunchSchedule schedule;
     while (!stop.stop_requested()) {
         const Instant wake = std::min(schedule.next_due(), base::monotonic_now() + 60s);
-        if (const auto client = wanted_.recv_until(wake, stop)) begin(schedule, *client);
+        if (const auto client = requested_.recv_until(wake, stop)) begin(schedule, *client);
         const Instant now = base::monotonic_now();
         for (const auto& client : schedule.due(now)) send(schedule, client);
         for (const auto& ended : schedule.take_ended(now)) {
@@ -127,12 +127,12 @@ void Punches::run(const std::stop_token& stop) {
     }
 }
 
-void Punches::begin(PunchSchedule& schedule, const base::SocketAddress& client) const {
+void HolePuncher::begin(PunchSchedule& schedule, const base::SocketAddress& client) const {
     if (const auto added = schedule.add(client, base::monotonic_now()); !added)
         fmt::print("[daemon] ZQ-PUNCH1 cid={} to {} {}\n", cid_, client.text(), added.error());
 }
 
-void Punches::send(PunchSchedule& schedule, const base::SocketAddress& client) const {
+void HolePuncher::send(PunchSchedule& schedule, const base::SocketAddress& client) const {
     const auto sent = socket_->send_to({}, client);
     if (sent) return;
     fmt::print("[daemon] ZQ-PUNCH1 cid={} to {} failed: {}\n", cid_, client.text(), sent.error().message());

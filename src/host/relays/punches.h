@@ -48,9 +48,9 @@ class PunchSchedule {
 
 /// Sends datagrams to controllers from the daemon's own socket. This opens the NAT or firewall for the
 /// controllers' datagrams.
-class Punches {
+class HolePuncher {
  public:
-    Punches(std::shared_ptr<base::UdpSocket> socket, std::uint64_t connection_id);
+    HolePuncher(std::shared_ptr<base::UdpSocket> socket, std::uint64_t connection_id);
 
     /// Doesn't block.
     void schedule_punch(const base::SocketAddress& client);
@@ -62,7 +62,7 @@ class Punches {
 
     const std::shared_ptr<base::UdpSocket> socket_;
     const std::string cid_;
-    base::Channel<base::SocketAddress> wanted_{64};
+    base::Channel<base::SocketAddress> requested_{64};
     base::Thread thread_;
 };
 

@@ -4,7 +4,7 @@ namespace quillomar::host {
 namespace {
 
 constexpr Duration kAnswerTime = 3s;
-constexpr Duration kLongestSilence = 20s;
+constexpr Duration kMaxSilence = 20s;
 
 }  // namespace
 
@@ -12,7 +12,7 @@ RegistrationExchange::Step RegistrationExchange::next(Instant now) {
     if (last_send_ && now - *last_send_ > kAnswerTime) {
         last_send_.reset();
         nonce_.reset();
-        ++silent_;
+        ++silent_rounds_;
         if (state_ == State::AwaitingCookie) state_ = State::Idle;
     }
     if (state_ == State::AwaitingCookie) return Step::Wait;
@@ -29,7 +29,7 @@ void RegistrationExchange::sent(const protocol::RegistrationV5& registration, In
 bool RegistrationExchange::answered(const protocol::RegStatus& status) {
     nonce_.reset();
     last_send_.reset();
-    silent_ = 0;
+    silent_rounds_ = 0;
     if (state_ == State::Idle) return false;
     if (state_ == State::AwaitingCookie) cookie_.reset();
     state_ = State::CookieKnown;
@@ -39,8 +39,8 @@ bool RegistrationExchange::answered(const protocol::RegStatus& status) {
 }
 
 bool RegistrationExchange::resend_due(Instant now) const {
-    const Duration patience = silent_ < 3 ? kAnswerTime * (1 << silent_) : kLongestSilence;
-    return last_send_ && now - *last_send_ > patience;
+    const Duration timeout = silent_rounds_ < 3 ? kAnswerTime * (1 << silent_rounds_) : kMaxSilence;
+    return last_send_ && now - *last_send_ > timeout;
 }
 
 }  // namespace quillomar::host

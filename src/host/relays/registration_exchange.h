@@ -25,7 +25,7 @@ class RegistrationExchange {
     /// Returns true if the relay hasn't answered for so long that the host should repeat the registration
     /// before the next full round.
     bool resend_due(Instant now) const;
-    std::uint32_t silent_rounds() const { return silent_; }
+    std::uint32_t silent_rounds() const { return silent_rounds_; }
     const crypto::Hash& sent_digest() const { return sent_digest_; }
 
  private:
@@ -35,7 +35,7 @@ class RegistrationExchange {
     std::optional<protocol::RegistrationCookie> cookie_;
     std::optional<std::uint64_t> nonce_;
     std::optional<Instant> last_send_;  // unset once it has been answered
-    std::uint32_t silent_ = 0;
+    std::uint32_t silent_rounds_ = 0;
     crypto::Hash sent_digest_{};
 };
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "host/relays/material_table.h"
+#include "host/relays/admission_material_table.h"
 
 namespace quillomar::host {
 namespace {
@@ -46,50 +46,50 @@ TEST(RegistrationExchange, RetriesSilentRelaysLessAndLessOften) {
     RegistrationExchange exchange;
     Instant now = Instant() + 1h;
     std::uint32_t silent = 0;
-    for (const Duration patience : {3s, 6s, 12s, 20s, 20s}) {
+    for (const Duration timeout : {3s, 6s, 12s, 20s, 20s}) {
         EXPECT_EQ(exchange.next(now), Step::Probe);
         EXPECT_EQ(exchange.silent_rounds(), silent++);
         exchange.sent(registration(1), now);
-        EXPECT_FALSE(exchange.resend_due(now + patience));
-        now += patience + 1ms;
+        EXPECT_FALSE(exchange.resend_due(now + timeout));
+        now += timeout + 1ms;
         EXPECT_TRUE(exchange.resend_due(now));
     }
     exchange.answered(status(RegStatusCode::CookieRequired, protocol::RegistrationCookie{}));
     EXPECT_EQ(exchange.silent_rounds(), 0u);
 }
 
-TEST(MaterialTable, SendsEachRelayOnlyMissingMaterial) {
-    using Acknowledged = MaterialTable::Acknowledged;
+TEST(AdmissionMaterialTable, SendsEachRelayOnlyMissingMaterial) {
+    using Acknowledged = AdmissionMaterialTable::Acknowledged;
     const auto material = [](std::uint8_t number, std::uint64_t expires_at_ms) {
-        HeldMaterial held({{number}, {}, {}, {}, {}});
+        AdmissionDocuments held({{number}, {}, {}, {}, {}});
         held.expires_at_ms = expires_at_ms;
-        return std::make_shared<const HeldMaterial>(std::move(held));
+        return std::make_shared<const AdmissionDocuments>(std::move(held));
     };
-    MaterialTable table;
+    AdmissionMaterialTable table;
     const Instant now = Instant() + 1h;
-    EXPECT_EQ(table.pushable("SG", now, 0), nullptr);
+    EXPECT_EQ(table.material_to_push("SG", now, 0), nullptr);
     const auto first = material(1, 100'000);
     table.set(first);
-    EXPECT_EQ(table.pushable("SG", now, 0), nullptr) << "the relay doesn't know the host yet";
+    EXPECT_EQ(table.material_to_push("SG", now, 0), nullptr) << "the relay doesn't know the host yet";
     for (const char* region : {"SG", "HK"}) table.registered(region);
-    EXPECT_EQ(table.pushable("SG", now, 85'000), nullptr) << "the material expires in 15 seconds";
+    EXPECT_EQ(table.material_to_push("SG", now, 85'000), nullptr) << "the material expires in 15 seconds";
     EXPECT_EQ(table.begin_push("SG", now, 0), first);
-    EXPECT_EQ(table.pushable("SG", now + 9s, 0), nullptr);
-    EXPECT_EQ(table.pushable("SG", now + 10s, 0), first);
-    table.turned_away("SG", now);
+    EXPECT_EQ(table.material_to_push("SG", now + 9s, 0), nullptr);
+    EXPECT_EQ(table.material_to_push("SG", now + 10s, 0), first);
+    table.on_connection_rejected("SG", now);
     table.registered("SG");
-    EXPECT_EQ(table.pushable("SG", now, 0), first) << "a restarted relay has lost it";
-    EXPECT_EQ(table.pushable("HK", now, 0), first);
-    table.turned_away("HK", now);
-    EXPECT_EQ(table.pushable("HK", now, 0), nullptr);
+    EXPECT_EQ(table.material_to_push("SG", now, 0), first) << "a restarted relay has lost it";
+    EXPECT_EQ(table.material_to_push("HK", now, 0), first);
+    table.on_connection_rejected("HK", now);
+    EXPECT_EQ(table.material_to_push("HK", now, 0), nullptr);
 
     const auto ack = [&](const auto& held, bool cached) {
         return table.acknowledge("SG", {held->digest, cached}, now + 20s);
     };
     EXPECT_EQ(ack(first, false), Acknowledged::Refused);
     EXPECT_EQ(ack(first, false), Acknowledged::RefusedAgain);
-    EXPECT_EQ(table.pushable("SG", now + 34s, 0), nullptr);
-    EXPECT_EQ(table.pushable("SG", now + 35s, 0), first);
+    EXPECT_EQ(table.material_to_push("SG", now + 34s, 0), nullptr);
+    EXPECT_EQ(table.material_to_push("SG", now + 35s, 0), first);
     EXPECT_EQ(ack(first, true), Acknowledged::New);
     EXPECT_EQ(ack(first, true), Acknowledged::Again);
     EXPECT_TRUE(table.take_reregistration("SG"));
@@ -106,9 +106,9 @@ TEST(MaterialTable, SendsEachRelayOnlyMissingMaterial) {
     EXPECT_EQ(table.acknowledged_digest("SG", 0), crypto::Hash());
     table.set(first);
     table.forget_acknowledged("SG", second->digest);
-    EXPECT_EQ(table.pushable("SG", now + 40s, 0), nullptr);
+    EXPECT_EQ(table.material_to_push("SG", now + 40s, 0), nullptr);
     table.forget_acknowledged("SG", first->digest);
-    EXPECT_EQ(table.pushable("SG", now + 40s, 0), first);
+    EXPECT_EQ(table.material_to_push("SG", now + 40s, 0), first);
 }
 
 }  // namespace

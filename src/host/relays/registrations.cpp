@@ -33,13 +33,13 @@ StatusTexts texts_of(RegStatusCode status) {
 
 }  // namespace
 
-void Registrations::register_with(const std::vector<PopEntry>& pops, const HeldMaterial& material,
+void Registrations::register_with(const std::vector<PopEntry>& pops, const AdmissionDocuments& material,
                                   PopAddresses addresses, Instant now) {
     addresses_ = std::move(addresses);
     register_again(pops, material, now);
 }
 
-void Registrations::register_again(const std::vector<PopEntry>& pops, const HeldMaterial& material,
+void Registrations::register_again(const std::vector<PopEntry>& pops, const AdmissionDocuments& material,
                                    Instant now) {
     for (const PopEntry& pop : pops) {
         (void)materials_.take_reregistration(pop.name);  // this registration fulfils the request
@@ -47,15 +47,15 @@ void Registrations::register_again(const std::vector<PopEntry>& pops, const Held
     }
 }
 
-void Registrations::repeat_where_due(const std::vector<PopEntry>& pops, const HeldMaterial& material,
-                                     Instant now) {
+void Registrations::repeat_due_registrations(const std::vector<PopEntry>& pops,
+                                             const AdmissionDocuments& material, Instant now) {
     for (const PopEntry& pop : pops) {
         if (materials_.take_reregistration(pop.name) || slots_[pop.name].exchange.resend_due(now))
             send_registration(pop, material, now);
     }
 }
 
-void Registrations::send_registration(const PopEntry& pop, const HeldMaterial& material, Instant now) {
+void Registrations::send_registration(const PopEntry& pop, const AdmissionDocuments& material, Instant now) {
     if (pop.can(kV5)) {
         register_v5(pop, now);
     } else {
@@ -88,11 +88,11 @@ Outcome<std::string> Registrations::send_v5(const PopEntry& pop,
                                             Instant now) {
     TRY(const base::SocketAddress address, address_of(pop));
     protocol::RegistrationV5 registration;
-    fill(registration, pop);
+    fill_common_fields(registration, pop);
     registration.material_digest = materials_.acknowledged_digest(pop.name, base::unix_time_ms());
     registration.cookie = cookie;
-    registration.registration_signature = voice_.sign(protocol::registration_v5_preimage(registration));
-    if (const auto sent = voice_.send(protocol::build_v5_registration(registration), address); !sent) {
+    registration.registration_signature = sender_.sign(protocol::registration_v5_preimage(registration));
+    if (const auto sent = sender_.send(protocol::build_v5_registration(registration), address); !sent) {
         return fail(fmt::format("send v5 registration to {}: {}", address.text(), base::debug(sent.error())));
     }
     slots_[pop.name].exchange.sent(registration, now);
@@ -131,7 +131,7 @@ Outcome<std::string> Registrations::on_status(const ReceivedFrame& received,
 Outcome<std::string> Registrations::check_regstatus(const protocol::RegStatus& status,
                                                     const PopEntry& pop) const {
     if (!pop.key) return fail(std::string("no pinned ed25519_pubkey"));
-    if (status.connection_id != voice_.connection_id()) return fail(std::string("cid mismatch"));
+    if (status.connection_id != sender_.connection_id()) return fail(std::string("cid mismatch"));
     if (status.cookie.has_value() != (status.status == RegStatusCode::CookieRequired))
         return fail(std::string("cookie/status mismatch"));
     if (const auto late = check_message_time(status.timestamp_us, base::unix_time_us()); !late.empty())
@@ -143,12 +143,12 @@ Outcome<std::string> Registrations::check_regstatus(const protocol::RegStatus& s
 
 // Version 4
 
-void Registrations::register_v4(const PopEntry& pop, const HeldMaterial& material) {
+void Registrations::register_v4(const PopEntry& pop, const AdmissionDocuments& material) {
     record(pop, "v4_no_v5_capability", "POP 未广告 registration_v5，使用 v4");
     protocol::RelayRegistrationV4 registration;
-    fill(registration, pop);
+    fill_common_fields(registration, pop);
     registration.material = material.content;
-    registration.registration_signature = voice_.sign(protocol::registration_v4_preimage(registration));
+    registration.registration_signature = sender_.sign(protocol::registration_v4_preimage(registration));
     const auto message = protocol::build_v4_registration(registration);
     if (!message)
         return record(pop, "v4_send_failed",
@@ -162,7 +162,7 @@ void Registrations::register_v4(const PopEntry& pop, const HeldMaterial& materia
     }
     const auto address = address_of(pop);
     if (!address) return fmt::print(stderr, "{}\n", address.error());
-    const auto sent = voice_.send(*message, *address);
+    const auto sent = sender_.send(*message, *address);
     if (sent) return record(pop, "v4_sent", fmt::format("已发送 v4 注册到 {}", address->text()));
     record(pop, "v4_send_failed",
            fmt::format("v4 发送失败 ({}): {}", address->text(), base::debug(sent.error())));
@@ -170,20 +170,20 @@ void Registrations::register_v4(const PopEntry& pop, const HeldMaterial& materia
 
 // Both versions
 
-void Registrations::fill(protocol::HostRegistration& registration, const PopEntry& pop) {
-    registration.host_id = voice_.host_id();
-    registration.host_public_key = voice_.public_key();
-    registration.timestamp_us = voice_.now_us();
+void Registrations::fill_common_fields(protocol::HostRegistration& registration, const PopEntry& pop) {
+    registration.host_id = sender_.host_id();
+    registration.host_public_key = sender_.public_key();
+    registration.timestamp_us = sender_.now_us();
     registration.nonce = nonces_.next(registration.timestamp_us);
     registration.region = pop.name;
-    const protocol::PeerRecord record{protocol::peer_id_of(voice_.connection_id()),
-                                      voice_.public_key(),
+    const protocol::PeerRecord record{protocol::peer_id_of(sender_.connection_id()),
+                                      sender_.public_key(),
                                       pop.name,
                                       pop.relay_addr,
                                       std::nullopt,
                                       registration.nonce,
                                       {}};
-    registration.peer_record_signature = voice_.sign(bytes_of(protocol::pop_peer_record_v2(record)));
+    registration.peer_record_signature = sender_.sign(bytes_of(protocol::pop_peer_record_v2(record)));
 }
 
 std::expected<base::SocketAddress, std::string> Registrations::address_of(const PopEntry& pop) const {

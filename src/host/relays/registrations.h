@@ -2,10 +2,10 @@
 
 #include <unordered_map>
 
-#include "host/relays/host_voice.h"
-#include "host/relays/material_table.h"
+#include "host/relays/admission_material_table.h"
 #include "host/relays/pop_entry.h"
 #include "host/relays/registration_exchange.h"
+#include "host/relays/relay_message_sender.h"
 #include "host/relays/relay_state_files.h"
 
 namespace quillomar::host {
@@ -17,17 +17,19 @@ using PopAddresses = std::map<std::string, std::expected<base::SocketAddress, st
 /// receive loop.
 class Registrations {
  public:
-    Registrations(HostVoice& voice, MaterialTable& materials) : voice_(voice), materials_(materials) {}
+    Registrations(RelayMessageSender& sender, AdmissionMaterialTable& materials)
+        : sender_(sender), materials_(materials) {}
 
     /// Starts a full round: registers with every relay, except those that still have to answer the previous
     /// probe.
-    void register_with(const std::vector<PopEntry>& pops, const HeldMaterial& material,
+    void register_with(const std::vector<PopEntry>& pops, const AdmissionDocuments& material,
                        PopAddresses addresses, Instant now);
     /// Like register_with(), but uses the addresses from the last lookup.
-    void register_again(const std::vector<PopEntry>& pops, const HeldMaterial& material, Instant now);
+    void register_again(const std::vector<PopEntry>& pops, const AdmissionDocuments& material, Instant now);
     /// Repeats single registrations between the full rounds, for relays that don't answer or have just
     /// received new material.
-    void repeat_where_due(const std::vector<PopEntry>& pops, const HeldMaterial& material, Instant now);
+    void repeat_due_registrations(const std::vector<PopEntry>& pops, const AdmissionDocuments& material,
+                                  Instant now);
 
     /// Handles a relay's answer. `registered` is false if the host must not register at the moment. Errors
     /// are lines for the log.
@@ -44,24 +46,24 @@ class Registrations {
         std::string outcome;
     };
 
-    void send_registration(const PopEntry& pop, const HeldMaterial& material, Instant now);
-    void register_v4(const PopEntry& pop, const HeldMaterial& material);
+    void send_registration(const PopEntry& pop, const AdmissionDocuments& material, Instant now);
+    void register_v4(const PopEntry& pop, const AdmissionDocuments& material);
     void register_v5(const PopEntry& pop, Instant now);
     Outcome<std::string> send_v5(const PopEntry& pop,
                                  const std::optional<protocol::RegistrationCookie>& cookie, Instant now);
     Outcome<std::string> check_regstatus(const protocol::RegStatus& status, const PopEntry& pop) const;
 
     /// Fills in the host, the relay and the current time, with a nonce that is higher than all previous ones.
-    void fill(protocol::HostRegistration& registration, const PopEntry& pop);
+    void fill_common_fields(protocol::HostRegistration& registration, const PopEntry& pop);
     std::expected<base::SocketAddress, std::string> address_of(const PopEntry& pop) const;
     /// Logs the relay's new state if it differs from the last one.
     void record(const PopEntry& pop, std::string_view code, std::string_view detail);
 
-    HostVoice& voice_;
-    MaterialTable& materials_;
+    RelayMessageSender& sender_;
+    AdmissionMaterialTable& materials_;
     PopAddresses addresses_;
     std::unordered_map<std::string, Slot> slots_;  // by region
-    KeptNonce nonces_{KeptNonce::kRegistrations};
+    PersistentNonce nonces_{PersistentNonce::kRegistrations};
 };
 
 }  // namespace quillomar::host

@@ -2,9 +2,9 @@
 
 #include <functional>
 
+#include "base/background_writer.h"
 #include "base/clock.h"
 #include "base/guarded.h"
-#include "base/late_writer.h"
 #include "host/relays/relay_state_files.h"
 
 namespace quillomar::host {
@@ -35,7 +35,7 @@ class RelayClock {
  private:
     const std::function<std::uint64_t()> unix_time_us_;
     base::Guarded<std::uint64_t> last_;
-    base::LateWriter writer_;
+    base::BackgroundWriter writer_;
 };
 
 }  // namespace quillomar::host

@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "base/testing/eventually.h"
 #include "base/testing/loopback.h"
-#include "base/testing/patience.h"
 #include "crypto/identifiers.h"
 #include "host/trust/testing/account.h"
 #include "host/trust/trust_state.h"
@@ -31,7 +31,7 @@ class RelayLinkTest : public ::testing::Test {
     }
 
     /// Runs the host until it sends a message to the relay. Returns that message.
-    protocol::Frame hear(Duration later = 0s) {
+    protocol::Frame receive(Duration later = 0s) {
         now_ += later;
         std::array<std::uint8_t, protocol::Frame::kMaxLen> buffer;
         for (const Instant end = base::monotonic_now() + 10s; base::monotonic_now() < end;) {
@@ -42,8 +42,8 @@ class RelayLinkTest : public ::testing::Test {
         ADD_FAILURE() << "received nothing from the host";
         return {};
     }
-    protocol::RegistrationV5 hear_registration(Duration later = 0s) {
-        return protocol::decode_registration_v5(hear(later).payload).value_or(protocol::RegistrationV5());
+    protocol::RegistrationV5 receive_registration(Duration later = 0s) {
+        return protocol::decode_registration_v5(receive(later).payload).value_or(protocol::RegistrationV5());
     }
     bool quiet() {
         link_->tick(now_);
@@ -52,10 +52,10 @@ class RelayLinkTest : public ::testing::Test {
     }
 
     /// Sends a message from the relay. Returns the line that the host logs.
-    std::string say(Bytes payload, std::optional<base::SocketAddress> from = {}) {
+    std::string send(Bytes payload, std::optional<base::SocketAddress> from = {}) {
         ::testing::internal::CaptureStdout();
         const protocol::Frame frame = protocol::relay_frame(connection_id_, std::move(payload));
-        EXPECT_TRUE(link_->take_frame({frame, from.value_or(relay_addr_)}, now_));
+        EXPECT_TRUE(link_->handle_relay_frame({frame, from.value_or(relay_addr_)}, now_));
         std::fflush(stdout);
         return ::testing::internal::GetCapturedStdout();
     }
@@ -64,13 +64,13 @@ class RelayLinkTest : public ::testing::Test {
         if (code == RegStatusCode::CookieRequired) status.cookie = {7, 7};
         return status;
     }
-    std::string say(RegStatus status) {
+    std::string send(RegStatus status) {
         status.signature = relay_.sign(protocol::regstatus_bound_preimage_v1(status));
-        return say(protocol::encode_regstatus_v1(status));
+        return send(protocol::encode_regstatus_v1(status));
     }
-    std::string say(protocol::ObservedAddrEcho echo) {
+    std::string send(protocol::ObservedAddrEcho echo) {
         echo.signature = relay_.sign(protocol::observed_addr_echo_preimage_v1(echo));
-        return say(protocol::encode_observed_addr_echo(echo).value());
+        return send(protocol::encode_observed_addr_echo(echo).value());
     }
 
     testing::HostState state_;
@@ -81,7 +81,7 @@ class RelayLinkTest : public ::testing::Test {
         std::make_shared<const transport::DeviceIdentity>(testing::identity_of(testing::seed(1)));
     const std::uint64_t connection_id_ = crypto::derive_connection_id(host_->device_id).value();
     const HostSocket listener_ = HostSocket::bind(testing::kLoopback).value();
-    base::Guarded<RoundPreparation::Material> material_;
+    base::Guarded<RegistrationPreparation::Material> material_;
     Instant now_ = Instant() + 24h;
     Duration suspended_ = 1h;
     std::atomic<std::uint64_t> clock_ahead_us_ = 0;
@@ -89,33 +89,33 @@ class RelayLinkTest : public ::testing::Test {
 };
 
 TEST_F(RelayLinkTest, RegistersWithTheCookieOfTheRelay) {
-    const auto probe = hear_registration();
+    const auto probe = receive_registration();
     EXPECT_FALSE(probe.cookie);
     EXPECT_EQ(probe.region, "SG");
     EXPECT_GE(probe.nonce, probe.timestamp_us) << "even if the last nonce isn't known";
     EXPECT_TRUE(crypto::default_suite().ed25519_verify(
         host_->public_key, protocol::registration_v5_preimage(probe), probe.registration_signature));
 
-    EXPECT_THAT(say(status(RegStatusCode::CookieRequired, probe.nonce)), HasSubstr("cookie_required"));
-    const auto bound = hear_registration();
+    EXPECT_THAT(send(status(RegStatusCode::CookieRequired, probe.nonce)), HasSubstr("cookie_required"));
+    const auto bound = receive_registration();
     EXPECT_EQ(bound.cookie, (protocol::RegistrationCookie{7, 7}));
     EXPECT_GT(bound.nonce, probe.nonce);
-    EXPECT_GT(KeptNonce(KeptNonce::kRegistrations).next(0), bound.nonce) << "after a crash";
-    EXPECT_EQ(say(status(RegStatusCode::RendezvousOk, bound.nonce)), "[register] sg: rendezvous_ok\n");
+    EXPECT_GT(PersistentNonce(PersistentNonce::kRegistrations).next(0), bound.nonce) << "after a crash";
+    EXPECT_EQ(send(status(RegStatusCode::RendezvousOk, bound.nonce)), "[register] sg: rendezvous_ok\n");
     EXPECT_TRUE(quiet());
-    EXPECT_EQ(hear_registration(20s).cookie, bound.cookie);
+    EXPECT_EQ(receive_registration(20s).cookie, bound.cookie);
     EXPECT_TRUE(quiet());
     suspended_ += 1h;
-    EXPECT_EQ(hear_registration().cookie, bound.cookie) << "relays have forgotten the host by now";
+    EXPECT_EQ(receive_registration().cookie, bound.cookie) << "relays have forgotten the host by now";
 }
 
 TEST_F(RelayLinkTest, AcceptsMessagesOnlyFromItsRelay) {
-    const std::uint64_t nonce = hear_registration().nonce;
+    const std::uint64_t nonce = receive_registration().nonce;
     const RegStatus good = status(RegStatusCode::CookieRequired, nonce);
     const auto changed = [&](auto&& change) {
         RegStatus other = good;
         change(other);
-        return say(other);
+        return send(other);
     };
     EXPECT_THAT(changed([](auto& s) { ++s.connection_id; }), HasSubstr("cid mismatch"));
     EXPECT_THAT(changed([](auto& s) { s.region = "HK"; }), HasSubstr("from unconfigured POP"));
@@ -123,17 +123,17 @@ TEST_F(RelayLinkTest, AcceptsMessagesOnlyFromItsRelay) {
     EXPECT_THAT(changed([](auto& s) { s.timestamp_us -= 301'000'000; }), HasSubstr("stale timestamp"));
     EXPECT_THAT(changed([](auto& s) { s.timestamp_us += 301'000'000; }), HasSubstr("future timestamp"));
     EXPECT_THAT(changed([](auto& s) { ++s.nonce; }), HasSubstr("nonce does not match"));
-    EXPECT_THAT(say(protocol::encode_regstatus_v1(good)), HasSubstr("bad POP signature"));
-    EXPECT_THAT(say(protocol::encode_regstatus_v1(good), testing::kLoopback), HasSubstr("unconfigured POP"));
+    EXPECT_THAT(send(protocol::encode_regstatus_v1(good)), HasSubstr("bad POP signature"));
+    EXPECT_THAT(send(protocol::encode_regstatus_v1(good), testing::kLoopback), HasSubstr("unconfigured POP"));
     EXPECT_TRUE(quiet());
 }
 
 TEST_F(RelayLinkTest, KeepalivesContainTheObservedAddress) {
-    (void)hear();
+    (void)receive();
     const auto seen = base::SocketAddress::parse("5.6.7.8:1234").value();
     const protocol::ObservedAddrEcho echo{seen, connection_id_, "SG", 5, base::unix_time_us(), {}};
-    EXPECT_THAT(say(echo), HasSubstr("live_addr=5.6.7.8:1234"));
-    const auto keepalive = protocol::decode_keepalive_v3(hear().payload).value();
+    EXPECT_THAT(send(echo), HasSubstr("live_addr=5.6.7.8:1234"));
+    const auto keepalive = protocol::decode_keepalive_v3(receive().payload).value();
     EXPECT_EQ(keepalive.live_addr, seen);
     EXPECT_TRUE(crypto::default_suite().ed25519_verify(
         host_->public_key, protocol::live_addr_preimage_v3(keepalive), keepalive.signature));
@@ -141,77 +141,77 @@ TEST_F(RelayLinkTest, KeepalivesContainTheObservedAddress) {
     EXPECT_FALSE(link_->pop_status(now_ + 46s)[0].relay_live);
 
     now_ += 1s;
-    EXPECT_THAT(say(echo), HasSubstr("nonce replay"));
+    EXPECT_THAT(send(echo), HasSubstr("nonce replay"));
     auto older = echo;
     --older.timestamp_us;
-    EXPECT_THAT(say(older), HasSubstr("timestamp rollback"));
+    EXPECT_THAT(send(older), HasSubstr("timestamp rollback"));
     link_.reset();
     link_.emplace(setup(), listener_);
-    EXPECT_THAT(say(echo), HasSubstr("nonce replay")) << "even after a restart of the host";
+    EXPECT_THAT(send(echo), HasSubstr("nonce replay")) << "even after a restart of the host";
 }
 
 TEST_F(RelayLinkTest, AcceptsOneEchoPerSecond) {
-    (void)hear();
+    (void)receive();
     protocol::ObservedAddrEcho echo{relay_addr_, connection_id_, "SG", 5, base::unix_time_us(), {}};
-    const auto hear_live_address = [&] {
-        return protocol::decode_keepalive_v3(hear().payload).value().live_addr;
+    const auto receive_live_address = [&] {
+        return protocol::decode_keepalive_v3(receive().payload).value().live_addr;
     };
-    say(echo);
-    EXPECT_EQ(hear_live_address(), relay_addr_);
+    send(echo);
+    EXPECT_EQ(receive_live_address(), relay_addr_);
     for (const char* seen : {"5.6.7.8:1", "5.6.7.8:2", "5.6.7.8:3"}) {
         ++echo.timestamp_us;
         echo.observed_addr = base::SocketAddress::parse(seen).value();
-        say(echo);
+        send(echo);
     }
     EXPECT_TRUE(quiet());
     now_ += 1s;
-    EXPECT_EQ(hear_live_address(), echo.observed_addr) << "the newest address applies after a second";
+    EXPECT_EQ(receive_live_address(), echo.observed_addr) << "the newest address applies after a second";
     EXPECT_TRUE(quiet());
 }
 
 TEST_F(RelayLinkTest, TimestampsIncreaseEvenIfTheClockIsSetBack) {
     clock_ahead_us_ = 280'000'000;
-    const auto hear_times = [&](Duration later) {
-        const std::uint64_t registered = hear_registration(later).timestamp_us;
+    const auto receive_times = [&](Duration later) {
+        const std::uint64_t registered = receive_registration(later).timestamp_us;
         protocol::ObservedAddrEcho echo{relay_addr_, connection_id_, "SG", 5, base::unix_time_us(), {}};
-        say(echo);
-        return std::pair(registered, protocol::decode_keepalive_v3(hear().payload).value().timestamp_us);
+        send(echo);
+        return std::pair(registered, protocol::decode_keepalive_v3(receive().payload).value().timestamp_us);
     };
-    const auto [registered, kept_alive] = hear_times(0s);
+    const auto [registered, kept_alive] = receive_times(0s);
     clock_ahead_us_ = 0;
-    const auto [registered_again, kept_alive_again] = hear_times(10s);
+    const auto [registered_again, kept_alive_again] = receive_times(10s);
     EXPECT_GT(registered_again, registered);
     EXPECT_GT(kept_alive_again, kept_alive);
 
     link_.reset();
     link_.emplace(setup(), listener_);
-    EXPECT_GT(hear_registration().timestamp_us, kept_alive_again) << "even if the host has restarted";
+    EXPECT_GT(receive_registration().timestamp_us, kept_alive_again) << "even if the host has restarted";
 
     clock_ahead_us_ = 3'600'000'000;
-    (void)hear_times(10s);
+    (void)receive_times(10s);
     clock_ahead_us_ = 0;
-    const std::uint64_t corrected = hear_times(10s).first;
+    const std::uint64_t corrected = receive_times(10s).first;
     EXPECT_LE(corrected, base::unix_time_us()) << "relays have rejected the time that was an hour ahead";
 }
 
 TEST_F(RelayLinkTest, ForgedEchoesAreCheapToReject) {
-    (void)hear();
+    (void)receive();
     const std::uint64_t now_ms = base::unix_time_ms();
     const auto last_believed = [&] { return link_->pop_status(now_)[0].last_echo_at_ms.value() - now_ms; };
     protocol::ObservedAddrEcho echo{relay_addr_, connection_id_, "SG", 5, now_ms * 1000, {}};
     const Bytes forged = protocol::encode_observed_addr_echo(echo).value();
-    EXPECT_THAT(say(forged, testing::kLoopback), HasSubstr("not a configured POP"));
-    EXPECT_THAT(say(forged), HasSubstr("bad pop echo signature"));
-    say(echo);
+    EXPECT_THAT(send(forged, testing::kLoopback), HasSubstr("not a configured POP"));
+    EXPECT_THAT(send(forged), HasSubstr("bad pop echo signature"));
+    send(echo);
     EXPECT_EQ(last_believed(), 0) << "a few forgeries don't block genuine echoes";
     now_ += 1s;
     echo.timestamp_us += 7'000;
     const Bytes flood = protocol::encode_observed_addr_echo(echo).value();
-    for (int i = 0; i < 100; ++i) say(flood);
-    say(echo);
+    for (int i = 0; i < 100; ++i) send(flood);
+    send(echo);
     EXPECT_EQ(last_believed(), 0) << "the signature check budget is used up";
     now_ += 1s;
-    say(echo);
+    send(echo);
     EXPECT_EQ(last_believed(), 7);
 }
 
@@ -222,7 +222,7 @@ TEST_F(RelayLinkTest, DoesntRegisterWithoutTheAccountService) {
         ::testing::internal::CaptureStderr();
         for (const Instant end = base::monotonic_now() + 10s; base::monotonic_now() < end;) {
             link_->tick(now_);
-            if (link_->take_news()) break;
+            if (link_->take_changed()) break;
         }
         return ::testing::internal::GetCapturedStderr();
     };
@@ -237,7 +237,7 @@ TEST_F(RelayLinkTest, DoesntRegisterWithoutTheAccountService) {
     material_.set(protocol::AdmissionMaterial());
     EXPECT_TRUE(quiet()) << "the host now retries after 20 seconds";
     ::testing::internal::CaptureStderr();
-    EXPECT_NE(hear_registration(20s).nonce, 0u);
+    EXPECT_NE(receive_registration(20s).nonce, 0u);
     EXPECT_THAT(::testing::internal::GetCapturedStderr(),
                 HasSubstr("available again after 2 failed attempt(s)"));
     EXPECT_EQ(link_->registration_status().state, "v4");
@@ -246,18 +246,18 @@ TEST_F(RelayLinkTest, DoesntRegisterWithoutTheAccountService) {
 TEST_F(RelayLinkTest, RegistersAsSoonAsTheAccountAcceptsTheHost) {
     material_.set(fail(AdmissionBlockReason{"snapshot_http_403", ""}));
     record_config_issue("host_not_registered");
-    EXPECT_TRUE(testing::comes_true("the registration is blocked", [&] {
+    EXPECT_TRUE(testing::eventually("the registration is blocked", [&] {
         link_->tick(now_);
         return link_->registration_status().state == "blocked";
     }));
     material_.set(protocol::AdmissionMaterial());
     EXPECT_TRUE(quiet());
     record_config_issue(std::nullopt);
-    EXPECT_NE(hear_registration().nonce, 0u);
+    EXPECT_NE(receive_registration().nonce, 0u);
 }
 
 TEST_F(RelayLinkTest, StaysRegisteredWhileItsAdmissionMaterialIsValid) {
-    const auto next_round = [&](Duration later, const RoundPreparation::Material& material) {
+    const auto next_round = [&](Duration later, const RegistrationPreparation::Material& material) {
         material_.set(material);
         now_ += later;
         for (int passes = 0; passes < 100; ++passes) {
@@ -272,10 +272,10 @@ TEST_F(RelayLinkTest, StaysRegisteredWhileItsAdmissionMaterialIsValid) {
                           .body;
     const AdmissionBlockReason silence{"snapshot_network_error", "", true};
     EXPECT_EQ(next_round(0s, papers), "v4");
-    const std::uint64_t first = hear_registration().nonce;
-    say(status(RegStatusCode::RendezvousOk, first));
+    const std::uint64_t first = receive_registration().nonce;
+    send(status(RegStatusCode::RendezvousOk, first));
     EXPECT_EQ(next_round(20s, fail(silence)), "v4");
-    EXPECT_GT(hear_registration().nonce, first);
+    EXPECT_GT(receive_registration().nonce, first);
     EXPECT_EQ(next_round(2s, fail(AdmissionBlockReason{"snapshot_http_403", ""})), "blocked");
 
     EXPECT_EQ(next_round(10s, protocol::AdmissionMaterial()), "v4");
@@ -285,7 +285,7 @@ TEST_F(RelayLinkTest, StaysRegisteredWhileItsAdmissionMaterialIsValid) {
 }
 
 TEST_F(RelayLinkTest, SendsPunchesToControllersAnnouncedByTheRelay) {
-    (void)hear();
+    (void)receive();
     const auto pop = setup().pops[0];
     protocol::PunchInstruction punch{connection_id_,
                                      base::SocketAddress::parse("100.64.1.2:99").value(),
@@ -312,7 +312,7 @@ TEST_F(RelayLinkTest, SendsPunchesToControllersAnnouncedByTheRelay) {
         const auto to_there = [&](auto& p) { p.client_addr = base::SocketAddress::parse(local).value(); };
         EXPECT_EQ(check(to_there), "client addr is not global routable") << local;
     }
-    EXPECT_THAT(say(to_bytes(bytes_of(protocol::encode_punch_instruction(punch)))),
+    EXPECT_THAT(send(to_bytes(bytes_of(protocol::encode_punch_instruction(punch)))),
                 HasSubstr("bad pop punch signature"));
 }
 

@@ -9,10 +9,10 @@ namespace quillomar::host {
 namespace {
 
 constexpr Duration kEchoLifetime = 90s;
-constexpr Duration kEchoEvery = 1s;
+constexpr Duration kEchoInterval = 1s;
 constexpr Duration kKeepaliveLifetime = 45s;
-constexpr Duration kKeepaliveEvery = 15s;
-constexpr Duration kSameLine = 600s;
+constexpr Duration kKeepaliveInterval = 15s;
+constexpr Duration kRepeatedLineInterval = 600s;
 
 }  // namespace
 
@@ -30,19 +30,20 @@ std::optional<base::SocketAddress> local_outbound_addr(const base::SocketAddress
     return base::SocketAddress{*ip, port};
 }
 
-RelayPresence::RelayPresence(HostVoice& voice, std::uint16_t local_port)
-    : voice_(voice), local_port_(local_port), watermarks_(load_pop_echo_watermark()) {}
+RelayPresence::RelayPresence(RelayMessageSender& sender, std::uint16_t local_port)
+    : sender_(sender), local_port_(local_port), watermarks_(load_pop_echo_watermark()) {}
 
-bool RelayPresence::holds_back(const ReceivedFrame& received, const PopEntry* pop, Instant now) {
+bool RelayPresence::defer_echo(const ReceivedFrame& received, const PopEntry* pop, Instant now) {
     const auto relay = pop ? relays_.find(pop->name) : relays_.end();
-    if (relay == relays_.end() || now - relay->second.echoed_at >= kEchoEvery) return false;
-    relay->second.held = received;
+    if (relay == relays_.end() || now - relay->second.echoed_at >= kEchoInterval) return false;
+    relay->second.deferred = received;
     return true;
 }
 
-std::optional<ReceivedFrame> RelayPresence::take_held(Instant now) {
+std::optional<ReceivedFrame> RelayPresence::take_deferred_echo(Instant now) {
     for (auto& [region, relay] : relays_) {
-        if (relay.held && now - relay.echoed_at >= kEchoEvery) return std::exchange(relay.held, std::nullopt);
+        if (relay.deferred && now - relay.echoed_at >= kEchoInterval)
+            return std::exchange(relay.deferred, std::nullopt);
     }
     return std::nullopt;
 }
@@ -67,7 +68,7 @@ Outcome<std::string> RelayPresence::on_echo(const ReceivedFrame& received, const
 Outcome<std::string> RelayPresence::check_pop_echo(const protocol::ObservedAddrEcho& echo,
                                                    const PopEntry& pop, Instant now) {
     if (echo.region != pop.name || !pop.key) return fail(std::string("no pinned ed25519_pubkey"));
-    if (echo.connection_id != voice_.connection_id()) return fail(std::string("cid mismatch"));
+    if (echo.connection_id != sender_.connection_id()) return fail(std::string("cid mismatch"));
     if (const auto late = check_message_time(echo.timestamp_us, base::unix_time_us()); !late.empty())
         return fail(std::string(late));
     if (const auto last = watermarks_.find(echo.region); last != watermarks_.end()) {
@@ -88,38 +89,38 @@ void RelayPresence::send_keepalives(const std::vector<PopEntry>& pops, Instant n
     for (const PopEntry& pop : pops) {
         if (const auto relay = relays_.find(pop.name); relay != relays_.end()) {
             send_keepalive(pop, relay->second, now);
-        } else if (log_.allows(pop.name, "skipped", kSameLine, now)) {
+        } else if (log_.allows(pop.name, "skipped", kRepeatedLineInterval, now)) {
             fmt::print(stderr, "relay keepalive {} skipped: no verified POP observed_addr echo\n", pop.name);
         }
     }
 }
 
 void RelayPresence::send_keepalive(const PopEntry& pop, Relay& relay, Instant now) {
-    protocol::RelayKeepalive keepalive{voice_.connection_id(),
-                                       voice_.now_us(),
+    protocol::RelayKeepalive keepalive{sender_.connection_id(),
+                                       sender_.now_us(),
                                        pop.name,
                                        relay.echo.observed_addr,
-                                       voice_.host_id(),
+                                       sender_.host_id(),
                                        local_outbound_addr(pop.relay_addr, local_port_),
                                        {}};
-    keepalive.signature = voice_.sign(protocol::live_addr_preimage_v3(keepalive));
+    keepalive.signature = sender_.sign(protocol::live_addr_preimage_v3(keepalive));
     const std::string to = pop.relay_addr.text();
     const auto failed = [&](const std::string& error) {
-        if (log_.allows(pop.name, fmt::format("failed {} {}", to, error), base::RepeatedLine::kSameFailure,
-                        now))
+        if (log_.allows(pop.name, fmt::format("failed {} {}", to, error),
+                        base::DuplicateLogFilter::kSameFailure, now))
             fmt::print(stderr, "relay keepalive {} ({}) failed: {}\n", pop.name, to, error);
     };
     const auto message = protocol::encode_keepalive_v3(keepalive);
     if (!message) return failed(message.error());
-    if (const auto sent = voice_.send(*message, pop.relay_addr); !sent)
+    if (const auto sent = sender_.send(*message, pop.relay_addr); !sent)
         return failed(base::debug(sent.error()));
     relay.keepalive_at = now;
     const std::string live = keepalive.live_addr.text();
     const std::string lan = keepalive.lan_addr ? keepalive.lan_addr->text() : "none";
-    if (!log_.allows(pop.name, fmt::format("ok {} {} {}", to, live, lan), kSameLine, now)) return;
+    if (!log_.allows(pop.name, fmt::format("ok {} {} {}", to, live, lan), kRepeatedLineInterval, now)) return;
     fmt::print(
         "relay keepalive host_id={} cid={} → {} {} live_addr={} lan_addr={} echo_nonce={} relay_live=true\n",
-        voice_.host_id(), protocol::cid_text(voice_.connection_id()), pop.name, to, live, lan,
+        sender_.host_id(), protocol::cid_text(sender_.connection_id()), pop.name, to, live, lan,
         relay.echo.nonce);
 }
 
@@ -135,17 +136,17 @@ std::optional<std::uint64_t> RelayPresence::last_echo_at_ms(const std::string& r
     return relay == relays_.end() ? std::nullopt : std::optional(relay->second.echo.timestamp_us / 1000);
 }
 
-void RelayPresence::warn_of_dead(const std::vector<PopEntry>& pops, Instant now) {
+void RelayPresence::log_dead_relays(const std::vector<PopEntry>& pops, Instant now) {
     for (const PopEntry& pop : pops) {
         const auto relay = relays_.find(pop.name);
         const bool seen = relay != relays_.end();
-        if (seen && relay->second.keepalive_at && now - *relay->second.keepalive_at <= kKeepaliveEvery)
+        if (seen && relay->second.keepalive_at && now - *relay->second.keepalive_at <= kKeepaliveInterval)
             continue;
         const std::string reason = seen ? "no_live_host_endpoint" : "no_verified_pop_echo";
-        if (!log_.allows(pop.name + " is dead", reason, kSameLine, now)) continue;
+        if (!log_.allows(pop.name + " is dead", reason, kRepeatedLineInterval, now)) continue;
         fmt::print(stderr,
                    "[daemon][warn] POP {} relay_live=false reason={} registered=true interval_secs={}\n",
-                   pop.name, reason, kKeepaliveEvery / 1s);
+                   pop.name, reason, kKeepaliveInterval / 1s);
     }
 }
 

@@ -2,11 +2,11 @@
 
 #include <map>
 
-#include "base/late_writer.h"
+#include "base/background_writer.h"
+#include "base/duplicate_log_filter.h"
 #include "base/rate_limits.h"
-#include "base/repeated_line.h"
-#include "host/relays/host_voice.h"
 #include "host/relays/pop_entry.h"
+#include "host/relays/relay_message_sender.h"
 #include "host/relays/relay_state_files.h"
 #include "protocol/relay/relay_keepalive.h"
 
@@ -22,12 +22,12 @@ std::optional<base::SocketAddress> local_outbound_addr(const base::SocketAddress
 /// daemon's receive loop.
 class RelayPresence {
  public:
-    RelayPresence(HostVoice& voice, std::uint16_t local_port);
+    RelayPresence(RelayMessageSender& sender, std::uint16_t local_port);
 
     /// Limits echoes to one per second and relay, because the host answers each with keepalives to all
-    /// relays. Returns true if the echo came too soon. The newest such echo is kept for take_held().
-    bool holds_back(const ReceivedFrame& received, const PopEntry* pop, Instant now);
-    std::optional<ReceivedFrame> take_held(Instant now);
+    /// relays. Returns true if the echo came too soon. The newest such echo is kept for take_deferred_echo().
+    bool defer_echo(const ReceivedFrame& received, const PopEntry* pop, Instant now);
+    std::optional<ReceivedFrame> take_deferred_echo(Instant now);
 
     /// Handles a relay's signed echo with the host's address. If it is rejected, the error is a line for the
     /// log.
@@ -40,28 +40,28 @@ class RelayPresence {
     bool relay_live(const std::string& region, Instant now) const;
     std::optional<std::uint64_t> last_echo_at_ms(const std::string& region) const;
     /// Logs the relays that don't have a current address of the host.
-    void warn_of_dead(const std::vector<PopEntry>& pops, Instant now);
+    void log_dead_relays(const std::vector<PopEntry>& pops, Instant now);
 
  private:
     struct Relay {
         protocol::ObservedAddrEcho echo;
         Instant echoed_at;
         std::optional<Instant> keepalive_at = {};
-        std::optional<ReceivedFrame> held = {};
+        std::optional<ReceivedFrame> deferred = {};
     };
     Outcome<std::string> check_pop_echo(const protocol::ObservedAddrEcho& echo, const PopEntry& pop,
                                         Instant now);
     void send_keepalive(const PopEntry& pop, Relay& relay, Instant now);
 
-    HostVoice& voice_;
+    RelayMessageSender& sender_;
     const std::uint16_t local_port_;
     std::map<std::string, Relay> relays_;
     /// Limits forged echoes per relay, because anyone can send them with the relay's address. Verifying them
     /// takes up to 1% of the time.
-    base::ShareLimiter<std::string> forgeries_{100};
+    base::PerKeyRateLimiter<std::string> forgeries_{100};
     PopEchoReplayFile watermarks_;
-    base::LateWriter writer_;  // saves `watermarks_`
-    base::RepeatedLine log_;
+    base::BackgroundWriter writer_;  // saves `watermarks_`
+    base::DuplicateLogFilter log_;
 };
 
 }  // namespace quillomar::host

@@ -4,7 +4,7 @@
 
 #include "base/environment.h"
 #include "base/stored_file.h"
-#include "base/words.h"
+#include "base/strings.h"
 
 namespace quillomar::host {
 namespace {
@@ -22,21 +22,22 @@ std::string read(const char* name) {
 }
 
 void write(const char* name, const std::string& text) {
-    if (const auto folder = base::state_folder()) (void)base::store_note(*folder / name, bytes_of(text));
+    if (const auto folder = base::state_folder())
+        (void)base::store_file_without_sync(*folder / name, bytes_of(text));
 }
 
 }  // namespace
 
-KeptNonce::KeptNonce(const char* file) : file_(file) {
+PersistentNonce::PersistentNonce(const char* file) : file_(file) {
     const std::uint64_t last = base::parse_u64(base::trim(read(file))).value_or(0);
     const std::uint64_t kept = std::max(last, base::unix_time_us()) + kKeptAheadUs;
     write(file, std::to_string(kept));
     numbers_.set({last, kept});
 }
 
-KeptNonce::~KeptNonce() { keep(numbers_.get().last); }
+PersistentNonce::~PersistentNonce() { keep(numbers_.get().last); }
 
-std::uint64_t KeptNonce::next(std::uint64_t now_us) {
+std::uint64_t PersistentNonce::next(std::uint64_t now_us) {
     return numbers_.change([&](Numbers& numbers) {
         // The clock keeps the nonces increasing even if the file was lost.
         numbers.last = std::max(numbers.last, now_us) + 1;
@@ -45,7 +46,7 @@ std::uint64_t KeptNonce::next(std::uint64_t now_us) {
     });
 }
 
-void KeptNonce::keep(std::uint64_t nonce) {
+void PersistentNonce::keep(std::uint64_t nonce) {
     writer_.write([file = file_, nonce] { write(file, std::to_string(nonce)); });
 }
 

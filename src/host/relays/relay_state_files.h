@@ -4,9 +4,9 @@
 #include <map>
 #include <string>
 
+#include "base/background_writer.h"
 #include "base/guarded.h"
 #include "base/json_record.h"
-#include "base/late_writer.h"
 
 /// State of the communication with relays that must survive restarts. Files that can't be read or written are
 /// ignored, because losing them has little effect.
@@ -15,15 +15,15 @@ namespace quillomar::host {
 /// Generates the nonces for one type of message. Relays only accept increasing nonces, so they continue to
 /// increase even if the clock is set back or the host restarts. The file contains a value that is ahead of
 /// the nonces: a crash skips some, but never repeats any. Thread-safe. Doesn't block on the disk.
-class KeptNonce {
+class PersistentNonce {
  public:
     static constexpr const char* kRegistrations = "host_reg_nonce";
     static constexpr const char* kAttaches = "host_attach_nonce";
 
     /// `file` is the name in the state folder.
-    explicit KeptNonce(const char* file);
+    explicit PersistentNonce(const char* file);
     /// Saves the last nonce, so that the next start doesn't skip any.
-    ~KeptNonce();
+    ~PersistentNonce();
     std::uint64_t next(std::uint64_t now_us);
 
  private:
@@ -35,7 +35,7 @@ class KeptNonce {
 
     const char* const file_;
     base::Guarded<Numbers> numbers_;
-    base::LateWriter writer_;
+    base::BackgroundWriter writer_;
 };
 
 /// The timestamp of the last message to a relay, or 0 if the file is missing or damaged.

@@ -6,7 +6,7 @@
 #include "base/build_info.h"
 #include "base/json_record.h"
 #include "base/suspension.h"
-#include "platform/identity.h"
+#include "platform/platform_name.h"
 
 namespace quillomar::host {
 namespace {
@@ -77,7 +77,7 @@ std::expected<base::HttpReply, BackendCallError> AccountService::fetch_host_docu
     const auto refusal = base::read_json<ApiError>(reply.body);
     if (!refusal || refusal->error != texts.refusal) return reply;
 
-    tell_of_old_service(kind, refusal->error);
+    log_old_service(kind, refusal->error);
     Request older = new_request();
     older.sign(texts.older_domain, host_->secret_key);
     return usable(post(texts.path, older, stop));
@@ -110,9 +110,9 @@ std::expected<base::HttpReply, base::HttpError> AccountService::post(std::string
                         stop);
 }
 
-void AccountService::tell_of_old_service(HostDocumentKind kind, std::string_view code) const {
+void AccountService::log_old_service(HostDocumentKind kind, std::string_view code) const {
     const std::string document(texts_of(kind).path);
-    const bool due = old_services_.change([&](base::RepeatedLine& log) {
+    const bool due = old_service_log_.change([&](base::DuplicateLogFilter& log) {
         return log.allows(document, {}, kOldServiceNotice, base::monotonic_now());
     });
     if (!due) return;
@@ -134,7 +134,7 @@ std::expected<base::Thread, base::IoError> start_presence(std::shared_ptr<const 
                 fmt::print(stderr, "[presence] backend rejected host_id={} status={} {}\n",
                            service->host_id(), reply->status, base::http_status_phrase(reply->status));
             }
-        } while (base::sleep_through(interval, stop));
+        } while (base::sleep_including_suspend(interval, stop));
     };
     return base::Thread::start("quillomar-host-presence", std::move(report));
 }

@@ -3,10 +3,10 @@
 #include <expected>
 #include <memory>
 
+#include "base/duplicate_log_filter.h"
 #include "base/http.h"
 #include "base/json_record.h"
 #include "base/rate_limits.h"
-#include "base/repeated_line.h"
 #include "base/thread.h"
 #include "host/service/backend_error.h"
 #include "transport/identity.h"
@@ -53,14 +53,15 @@ class AccountService {
     Request new_request() const;
     std::expected<base::HttpReply, base::HttpError> post(std::string_view path, const Request& request,
                                                          const std::stop_token& stop) const;
-    void tell_of_old_service(HostDocumentKind kind, std::string_view code) const;
+    void log_old_service(HostDocumentKind kind, std::string_view code) const;
 
     const std::string base_url_;
     const std::string account_id_;
     const std::shared_ptr<const transport::DeviceIdentity> host_;
     const Duration timeout_;
     mutable base::HttpClient client_;
-    mutable base::Guarded<base::RepeatedLine> old_services_;  ///< limits log lines about outdated services
+    mutable base::Guarded<base::DuplicateLogFilter>
+        old_service_log_;  ///< limits log lines about outdated services
 };
 
 /// Starts a thread that reports the host's presence immediately and then at every interval, until it is

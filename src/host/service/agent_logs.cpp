@@ -11,7 +11,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::uintmax_t kLongest = 32 << 20;
+constexpr std::uintmax_t kMaxLogSize = 32 << 20;
 
 bool prints_to(int stream, const fs::path& file) {
     const base::FileDescriptor printed(::fcntl(stream, F_DUPFD_CLOEXEC, 0));
@@ -33,14 +33,14 @@ bool prints_to_agent_log() {
 void limit_agent_logs() {
     const auto folder = agent_log_folder();
     if (!folder) return;
-    limit_log(STDOUT_FILENO, *folder / kOutputLog, kLongest);
-    limit_log(STDERR_FILENO, *folder / kErrorLog, kLongest);
+    limit_log(STDOUT_FILENO, *folder / kOutputLog, kMaxLogSize);
+    limit_log(STDERR_FILENO, *folder / kErrorLog, kMaxLogSize);
 }
 
-void limit_log(int stream, const fs::path& file, std::uintmax_t longest) {
+void limit_log(int stream, const fs::path& file, std::uintmax_t max_size) {
     std::error_code error;
     const std::uintmax_t length = fs::file_size(file, error);
-    if (error || length <= longest) return;
+    if (error || length <= max_size) return;
     if (!prints_to(stream, file)) return;
 
     const fs::path old = file.string() + ".old";

@@ -25,8 +25,8 @@ bool prints_to_agent_log();
 /// manually.
 void limit_agent_logs();
 
-/// Rotates `file` if it is larger than `longest` and the stream writes to it: renames it to FILE.old,
+/// Rotates `file` if it is larger than `max_size` and the stream writes to it: renames it to FILE.old,
 /// replacing an earlier one, and redirects the stream to a new file.
-void limit_log(int stream, const std::filesystem::path& file, std::uintmax_t longest);
+void limit_log(int stream, const std::filesystem::path& file, std::uintmax_t max_size);
 
 }  // namespace quillomar::host

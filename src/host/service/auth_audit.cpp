@@ -10,7 +10,7 @@
 namespace quillomar::host {
 namespace {
 
-constexpr Duration kPatience = 750ms;
+constexpr Duration kTimeout = 750ms;
 
 struct AuditRecord {
     std::string host_id;
@@ -40,7 +40,7 @@ void audit_host_auth(const std::string& host_id, const base::IpAddress& peer, By
                                                 .url = *url,
                                                 .headers = {{"x-internal-token", *token}},
                                                 .body = base::write_json(record),
-                                                .timeout = kPatience});
+                                                .timeout = kTimeout});
     if (!reply) {
         fmt::print(stderr, "host auth audit send failed: {}\n", reply.error().message);
     } else if (!reply->ok()) {

@@ -11,7 +11,7 @@
 namespace quillomar::host {
 namespace {
 
-constexpr auto kPatience = 8s;
+constexpr auto kTimeout = 8s;
 constexpr Duration kLookAgainAfter = 50ms;
 
 constexpr int kEnded = 0, kFailed = 1, kNotConfirmed = 2;
@@ -48,23 +48,23 @@ int run_end_session(std::span<const std::string> arguments) {
         fmt::print("{}\n", kHelp);
         return kEnded;
     }
-    const auto folder = EndSessionFolder::of_this_host();
+    const auto folder = EndSessionFolder::for_this_host();
     if (!folder) return fail_with(folder.error());
-    const auto request = folder->ask();
+    const auto request = folder->create_request();
     if (!request) return fail_with(request.error());
 
-    const Instant deadline = base::monotonic_now() + kPatience;
+    const Instant deadline = base::monotonic_now() + kTimeout;
     auto answer = folder->take_answer(*request);
     while (!answer && base::monotonic_now() < deadline) {
         std::this_thread::sleep_for(kLookAgainAfter);
         answer = folder->take_answer(*request);
     }
     const std::string place = folder->path().string();
-    if (!answer && folder->take_back(*request)) {
+    if (!answer && folder->withdraw_request(*request)) {
         return fail_with(
             fmt::format("no host daemon took the request within {}s ({}); the daemon may not be running, "
                         "or runs under another account / HOME / APPDATA. Nothing was ended.",
-                        kPatience / 1s, place));
+                        kTimeout / 1s, place));
     }
     if (!answer) {
         return fail_with(fmt::format(

@@ -11,8 +11,8 @@
 #include "base/clock.h"
 #include "base/hex.h"
 #include "base/stored_file.h"
+#include "base/strings.h"
 #include "base/utf8.h"
-#include "base/words.h"
 #include "crypto/suite.h"
 #include "transport/identity.h"
 
@@ -21,11 +21,11 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::size_t kLongestFile = 512;
-constexpr std::size_t kMostRequests = 16;  ///< per poll
-constexpr std::size_t kMostEntries = 4096, kMostEntriesAtStart = 16384;
-constexpr auto kFresh = 10s;  ///< older requests are ignored, because their process no longer waits
-constexpr auto kLeftBehind = 30s;
+constexpr std::size_t kMaxFileSize = 512;
+constexpr std::size_t kMaxRequests = 16;  ///< per poll
+constexpr std::size_t kMaxEntries = 4096, kMaxEntriesAtStart = 16384;
+constexpr auto kMaxRequestAge = 10s;  ///< older requests are ignored, because their process no longer waits
+constexpr auto kMaxFileAge = 30s;
 
 template <std::size_t N>
 std::string random_id() {
@@ -53,14 +53,14 @@ std::chrono::nanoseconds age(const struct stat& status) {
     return std::chrono::system_clock::now().time_since_epoch() - written;
 }
 
-/// Returns the content of a small regular file that is younger than `most`.
-std::optional<std::string> read_message(const fs::path& path, std::chrono::nanoseconds most) {
+/// Returns the content of a small regular file that is younger than `max_age`.
+std::optional<std::string> read_message(const fs::path& path, std::chrono::nanoseconds max_age) {
     const auto file = base::open_file(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
     struct stat status {};
-    if (!file || ::fstat(file->get(), &status) != 0 || !S_ISREG(status.st_mode) || age(status) >= most) {
+    if (!file || ::fstat(file->get(), &status) != 0 || !S_ISREG(status.st_mode) || age(status) >= max_age) {
         return std::nullopt;
     }
-    const auto bytes = base::read_file(*file, kLongestFile);
+    const auto bytes = base::read_file(*file, kMaxFileSize);
     if (!bytes || !base::is_utf8(*bytes)) return std::nullopt;
     return std::string(base::trim(text_of(*bytes)));
 }
@@ -103,13 +103,13 @@ Outcome<std::string> ensure_private_dir(const fs::path& folder) {
     return {};
 }
 
-std::expected<EndSessionFolder, std::string> EndSessionFolder::of_this_host() {
+std::expected<EndSessionFolder, std::string> EndSessionFolder::for_this_host() {
     const auto key = transport::DeviceIdentity::default_host_path();
     if (!key) return fail("host state path: " + transport::message(key.error()));
     return EndSessionFolder(key->parent_path() / "end-session");
 }
 
-std::expected<std::string, std::string> EndSessionFolder::ask() const {
+std::expected<std::string, std::string> EndSessionFolder::create_request() const {
     TRY_DO(ensure_private_dir(path_));
     const std::string request = random_id<16>();
     TRY_DO(write_message(path_ / ("staging-" + request), path_ / ("req-" + request), request_text(request)));
@@ -127,7 +127,7 @@ std::optional<EndSessionFolder::Answer> EndSessionFolder::take_answer(const std:
     return Answer{text->substr(0, space), text->substr(std::min(space + 1, text->size()))};
 }
 
-bool EndSessionFolder::take_back(const std::string& request) const {
+bool EndSessionFolder::withdraw_request(const std::string& request) const {
     return ::unlink((path_ / ("req-" + request)).c_str()) == 0;
 }
 
@@ -135,8 +135,8 @@ void EndSessionFolder::clear_end_session_dir() const {
     std::error_code error;
     if (!fs::exists(fs::symlink_status(path_, error)) || !ensure_private_dir(path_)) return;
     std::size_t seen = 0;
-    for (fs::directory_iterator entry(path_, error), end;
-         !error && entry != end && seen < kMostEntriesAtStart; entry.increment(error), ++seen) {
+    for (fs::directory_iterator entry(path_, error), end; !error && entry != end && seen < kMaxEntriesAtStart;
+         entry.increment(error), ++seen) {
         if (is_protocol_file(entry->path().filename().string())) ::unlink(entry->path().c_str());
     }
 }
@@ -150,7 +150,7 @@ std::vector<std::string> EndSessionFolder::poll_end_session_requests() const {
         return requests;
     }
     std::size_t seen = 0;
-    for (fs::directory_iterator entry(path_, error), end; !error && entry != end && seen < kMostEntries;
+    for (fs::directory_iterator entry(path_, error), end; !error && entry != end && seen < kMaxEntries;
          entry.increment(error), ++seen) {
         const std::string name = entry->path().filename().string();
         if (!is_protocol_file(name)) continue;
@@ -158,15 +158,15 @@ std::vector<std::string> EndSessionFolder::poll_end_session_requests() const {
         if (name.starts_with("req-") && is_request_id(request)) {
             // If several daemons are running, only the one whose rename succeeds handles the request.
             const fs::path claimed = path_ / ("claimed-" + request);
-            if (requests.size() == kMostRequests || ::rename(entry->path().c_str(), claimed.c_str()) != 0)
+            if (requests.size() == kMaxRequests || ::rename(entry->path().c_str(), claimed.c_str()) != 0)
                 continue;
-            const auto text = read_message(claimed, kFresh);
+            const auto text = read_message(claimed, kMaxRequestAge);
             ::unlink(claimed.c_str());
             if (text == "" || text == request_text(request)) requests.push_back(request);
             continue;
         }
         struct stat status {};
-        if (::lstat(entry->path().c_str(), &status) == 0 && age(status) >= kLeftBehind) {
+        if (::lstat(entry->path().c_str(), &status) == 0 && age(status) >= kMaxFileAge) {
             ::unlink(entry->path().c_str());
         }
     }

@@ -20,7 +20,7 @@ Outcome<std::string> ensure_private_dir(const std::filesystem::path& folder);
 class EndSessionFolder {
  public:
     /// Returns the folder next to the host's key.
-    static std::expected<EndSessionFolder, std::string> of_this_host();
+    static std::expected<EndSessionFolder, std::string> for_this_host();
     explicit EndSessionFolder(std::filesystem::path path) : path_(std::move(path)) {}
     const std::filesystem::path& path() const { return path_; }
 
@@ -34,11 +34,11 @@ class EndSessionFolder {
     // For the subcommand:
 
     /// Creates a request and returns its id.
-    std::expected<std::string, std::string> ask() const;
+    std::expected<std::string, std::string> create_request() const;
     /// Returns std::nullopt until the daemon has answered.
     std::optional<Answer> take_answer(const std::string& request) const;
     /// Withdraws the request. Returns false if a daemon has already claimed it.
-    bool take_back(const std::string& request) const;
+    bool withdraw_request(const std::string& request) const;
 
     // For the daemon:
 

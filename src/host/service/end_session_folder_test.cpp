@@ -8,7 +8,7 @@
 #include <fstream>
 
 #include "base/clock.h"
-#include "base/testing/full_disk.h"
+#include "base/testing/scoped_full_disk.h"
 #include "base/testing/temporary_folder.h"
 
 namespace quillomar::host {
@@ -41,23 +41,23 @@ TEST_F(EndSessionFolderTest, TransfersARequestAndItsAnswer) {
     EXPECT_THAT(folder.poll_end_session_requests(), IsEmpty());
     EXPECT_FALSE(fs::exists(folder.path())) << "the daemon must not create the folder";
 
-    const std::string request = folder.ask().value();
+    const std::string request = folder.create_request().value();
     EXPECT_THAT(folder.poll_end_session_requests(), ElementsAre(request));
     EXPECT_THAT(folder.poll_end_session_requests(), IsEmpty());
-    EXPECT_FALSE(folder.take_back(request));
+    EXPECT_FALSE(folder.withdraw_request(request));
     EXPECT_FALSE(folder.take_answer(request));
     folder.publish_end_session_ack(request, {"ended", "ended the session"});
     EXPECT_EQ(folder.take_answer(request), (EndSessionFolder::Answer{"ended", "ended the session"}));
     EXPECT_THAT(names(), IsEmpty());
 
-    const std::string unheard = folder.ask().value();
-    EXPECT_TRUE(folder.take_back(unheard));
+    const std::string unheard = folder.create_request().value();
+    EXPECT_TRUE(folder.withdraw_request(unheard));
     EXPECT_THAT(folder.poll_end_session_requests(), IsEmpty());
 }
 
 TEST_F(EndSessionFolderTest, WorksOnAFullDisk) {
-    const testing::FullDisk full;
-    const std::string request = folder.ask().value();
+    const testing::ScopedFullDisk full;
+    const std::string request = folder.create_request().value();
     EXPECT_THAT(folder.poll_end_session_requests(), ElementsAre(request));
     folder.publish_end_session_ack(request, {"ended", "ended the session"});
     EXPECT_EQ(folder.take_answer(request)->status, "ending") << "the result couldn't be stored";
@@ -87,7 +87,7 @@ TEST_F(EndSessionFolderTest, RemovesAbandonedRequests) {
 }
 
 TEST_F(EndSessionFolderTest, ReadsSixteenRequestsAtATime) {
-    for (int i = 0; i < 17; ++i) ASSERT_TRUE(folder.ask());
+    for (int i = 0; i < 17; ++i) ASSERT_TRUE(folder.create_request());
     EXPECT_EQ(folder.poll_end_session_requests().size(), 16u);
     EXPECT_EQ(folder.poll_end_session_requests().size(), 1u);
 }
@@ -95,7 +95,8 @@ TEST_F(EndSessionFolderTest, ReadsSixteenRequestsAtATime) {
 TEST_F(EndSessionFolderTest, MustBePrivate) {
     fs::create_directory(folder.path());
     ::chmod(folder.path().c_str(), 0755);
-    EXPECT_THAT(folder.ask().error(), HasSubstr("is accessible to other users (mode 755); refusing"));
+    EXPECT_THAT(folder.create_request().error(),
+                HasSubstr("is accessible to other users (mode 755); refusing"));
     ::testing::internal::CaptureStderr();
     EXPECT_THAT(folder.poll_end_session_requests(), IsEmpty());
     EXPECT_THAT(::testing::internal::GetCapturedStderr(),
@@ -104,7 +105,7 @@ TEST_F(EndSessionFolderTest, MustBePrivate) {
     fs::rename(folder.path(), home / "private");
     ::chmod((home / "private").c_str(), 0700);
     fs::create_directory_symlink(home / "private", folder.path());
-    EXPECT_THAT(folder.ask().error(), HasSubstr("is not a directory"));
+    EXPECT_THAT(folder.create_request().error(), HasSubstr("is not a directory"));
 }
 
 }  // namespace

@@ -15,7 +15,8 @@ std::optional<std::filesystem::path> host_status_path() {
 void HostStatusFile::write(HostStatus status) {
     if (!path_) return;
     writer_.write([this, status = std::move(status)] {
-        const auto written = base::store_note(*path_, bytes_of(base::write_json(status, 2)), 0666);
+        const auto written =
+            base::store_file_without_sync(*path_, bytes_of(base::write_json(status, 2)), 0666);
         if (written || warned_) return;
         fmt::print(stderr, "[daemon][warn] host_status.json write failed (best-effort, 只报一次): {}\n",
                    written.error().message());

@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "base/background_writer.h"
 #include "base/json_record.h"
-#include "base/late_writer.h"
 
 namespace quillomar::host {
 
@@ -67,7 +67,7 @@ class HostStatusFile {
  private:
     const std::optional<std::filesystem::path> path_ = host_status_path();
     bool warned_ = false;  // used only by the writer's thread
-    base::LateWriter writer_;
+    base::BackgroundWriter writer_;
 };
 
 }  // namespace quillomar::host

@@ -26,7 +26,7 @@ namespace {
 
 namespace fs = std::filesystem;
 using Environment = std::map<std::string, std::string>;
-using platform::say;
+using platform::localize;
 using platform::Text;
 
 constexpr std::string_view kLabel = "com.quillomar.host";
@@ -95,15 +95,15 @@ constexpr Text kUninstalled{"Removed the service {}\n", "已卸载 LaunchAgent {
 constexpr Text kWasNotInstalled{"The service {} was not installed\n", "LaunchAgent {} 本就未安装\n",
                                 "原本就沒有安裝服務 {}\n"};
 
-struct Places {
+struct AgentPaths {
     fs::path property_list;
     fs::path logs;
 };
-std::expected<Places, std::string> places() {
+std::expected<AgentPaths, std::string> places() {
     const auto state = base::state_folder();
-    if (!state) return fail(say(kNoHome));
-    return Places{state->parent_path() / "Library/LaunchAgents" / fmt::format("{}.plist", kLabel),
-                  *agent_log_folder()};
+    if (!state) return fail(localize(kNoHome));
+    return AgentPaths{state->parent_path() / "Library/LaunchAgents" / fmt::format("{}.plist", kLabel),
+                      *agent_log_folder()};
 }
 
 bool is_variable_name(std::string_view text) {
@@ -123,10 +123,10 @@ std::expected<Environment, std::string> daemon_environment(Environment environme
     }
     for (const std::string& setting : settings) {
         const std::size_t equals = setting.find('=');
-        if (equals == std::string::npos) return fail(say(kNoValue));
+        if (equals == std::string::npos) return fail(localize(kNoValue));
         const std::string key = setting.substr(0, equals);
-        if (key.empty()) return fail(say(kNoKey));
-        if (!is_variable_name(key)) return fail(say(kWrongKey, key));
+        if (key.empty()) return fail(localize(kNoKey));
+        if (!is_variable_name(key)) return fail(localize(kWrongKey, key));
         environment[key] = setting.substr(equals + 1);
     }
     return environment;
@@ -139,7 +139,7 @@ std::expected<platform::LaunchAgent, std::string> installed_agent(const fs::path
     if (fs::symlink_status(property_list, unknown).type() == fs::file_type::not_found)
         return platform::LaunchAgent();
     auto agent = platform::LaunchAgent::read(property_list);
-    if (!agent) return fail(say(kNotRead, agent.error()));
+    if (!agent) return fail(localize(kNotRead, agent.error()));
     return agent;
 }
 
@@ -157,11 +157,11 @@ std::vector<std::string> run_arguments(const LaunchAgentOptions& options,
 std::expected<std::string, std::string> installed_program() {
     std::error_code error;
     const fs::path running = fs::read_symlink("/proc/self/exe", error);
-    if (error) return fail(say(kProgramNotFound, error.message()));
+    if (error) return fail(localize(kProgramNotFound, error.message()));
     const std::string program = fs::canonical(running, error).string();
-    if (error) return fail(say(kProgramPathUnclear, error.message()));
-    if (!base::is_utf8(program)) return fail(say(kProgramPathNotUtf8));
-    if (program.find("/AppTranslocation/") != std::string::npos) return fail(say(kTranslocated));
+    if (error) return fail(localize(kProgramPathUnclear, error.message()));
+    if (!base::is_utf8(program)) return fail(localize(kProgramPathNotUtf8));
+    if (program.find("/AppTranslocation/") != std::string::npos) return fail(localize(kTranslocated));
     return program;
 }
 
@@ -265,10 +265,10 @@ bool runs_since(std::uint64_t since_ms) {
     return status && status->started_at_ms >= since_ms;
 }
 
-/// Searches the log from position `behind` for the reason why a daemon couldn't start.
-std::optional<std::string> start_failure(const fs::path& log, std::uintmax_t behind) {
+/// Searches the log from position `offset` for the reason why a daemon couldn't start.
+std::optional<std::string> start_failure(const fs::path& log, std::uintmax_t offset) {
     std::ifstream lines(log);
-    lines.seekg(static_cast<std::streamoff>(behind));
+    lines.seekg(static_cast<std::streamoff>(offset));
     for (std::string line; std::getline(lines, line);) {
         const std::size_t found = line.find(kStartFailure);
         if (found != std::string::npos) return line.substr(found + kStartFailure.size());
@@ -279,35 +279,35 @@ std::optional<std::string> start_failure(const fs::path& log, std::uintmax_t beh
 }  // namespace
 
 Outcome<std::string> install_launch_agent(const LaunchAgentOptions& options) {
-    TRY(const Places place, places());
+    TRY(const AgentPaths place, places());
     TRY(const platform::LaunchAgent before, installed_agent(place.property_list));
     TRY(const Environment environment, daemon_environment(before.environment, options.settings));
     std::vector<std::string> command = run_arguments(options, before.program_arguments);
     const std::string listen_address = command[1];
     const auto address = base::SocketAddress::parse(listen_address);
-    if (!address) return fail(say(kWrongAddress, listen_address));
+    if (!address) return fail(localize(kWrongAddress, listen_address));
     TRY(const std::string program, installed_program());
     command.insert(command.begin(), program);
     const std::string file = place.property_list.string();
-    if (!base::is_utf8(place.logs.string())) return fail(say(kLogsNotUtf8));
+    if (!base::is_utf8(place.logs.string())) return fail(localize(kLogsNotUtf8));
 
     const std::string content = property_list(command, environment, place.logs);
     if (options.print_only) {
-        fmt::print(
-            "{}{}{}", say(kWouldWrite, file), say(kWouldMakeLogs, place.logs.string()),
-            say(kWouldLoad, unload_command() + " 2>/dev/null; launchctl bootstrap gui/$(id -u) <plist>"));
+        fmt::print("{}{}{}", localize(kWouldWrite, file), localize(kWouldMakeLogs, place.logs.string()),
+                   localize(kWouldLoad,
+                            unload_command() + " 2>/dev/null; launchctl bootstrap gui/$(id -u) <plist>"));
         fmt::print("---8<--- {}.plist ---8<---\n{}", kLabel, content);
         return {};
     }
 
     if (const auto made = base::create_folders(place.logs); !made) {
-        return fail(say(kNoLogFolder, place.logs.string(), made.error().message()));
+        return fail(localize(kNoLogFolder, place.logs.string(), made.error().message()));
     }
     if (const auto made = base::create_folders(place.property_list.parent_path()); !made) {
-        return fail(say(kNoAgentFolder, made.error().message()));
+        return fail(localize(kNoAgentFolder, made.error().message()));
     }
     if (const auto written = base::store_file(place.property_list, bytes_of(content), 0666); !written) {
-        return fail(say(kNotWritten, file, written.error().message()));
+        return fail(localize(kNotWritten, file, written.error().message()));
     }
     unload();
     const fs::path log = place.logs / kErrorLog;
@@ -315,9 +315,9 @@ Outcome<std::string> install_launch_agent(const LaunchAgentOptions& options) {
     const std::uintmax_t logged = fs::exists(log, error) ? fs::file_size(log, error) : 0;
     const std::uint64_t since_ms = base::unix_time_ms();
     const auto loaded = launchctl({"bootstrap", domain(), file});
-    if (!loaded) return fail(say(kNotCalled, loaded.error().message()));
-    if (!loaded->success()) return fail(say(kNotLoaded, loaded->text(), file));
-    const Instant deadline = base::monotonic_now() + options.patience;
+    if (!loaded) return fail(localize(kNotCalled, loaded.error().message()));
+    if (!loaded->success()) return fail(localize(kNotLoaded, loaded->text(), file));
+    const Instant deadline = base::monotonic_now() + options.timeout;
     while (!runs_since(since_ms)) {
         const auto failure = start_failure(log, logged);
         if (!failure && base::monotonic_now() < deadline) {
@@ -325,24 +325,25 @@ Outcome<std::string> install_launch_agent(const LaunchAgentOptions& options) {
             continue;
         }
         unload();  // otherwise the service could start later, when the user doesn't expect it
-        if (is_taken(*address)) return fail(say(kPortTaken, listen_address));
-        return fail(say(kNotStarted, failure ? ": " + *failure : "", log.string()));
+        if (is_taken(*address)) return fail(localize(kPortTaken, listen_address));
+        return fail(localize(kNotStarted, failure ? ": " + *failure : "", log.string()));
     }
-    fmt::print("{}", say(kInstalled, kLabel, file));
+    fmt::print("{}", localize(kInstalled, kLabel, file));
     return {};
 }
 
 Outcome<std::string> uninstall_launch_agent(bool print_only) {
-    TRY(const Places place, places());
+    TRY(const AgentPaths place, places());
     if (print_only) {
-        fmt::print("{}{}", say(kWouldRun, unload_command()), say(kWouldRemove, place.property_list.string()));
+        fmt::print("{}{}", localize(kWouldRun, unload_command()),
+                   localize(kWouldRemove, place.property_list.string()));
         return {};
     }
     unload();
     std::error_code error;
     const bool removed = fs::remove(place.property_list, error);
-    if (error) return fail(say(kNotRemoved, error.message()));
-    fmt::print("{}", say(removed ? kUninstalled : kWasNotInstalled, kLabel));
+    if (error) return fail(localize(kNotRemoved, error.message()));
+    fmt::print("{}", localize(removed ? kUninstalled : kWasNotInstalled, kLabel));
     return {};
 }
 

@@ -21,7 +21,7 @@ struct LaunchAgentOptions {
     bool real_desktop = false;
     bool print_only = false;                 ///< only prints what would be done
     std::vector<std::string> settings = {};  ///< "KEY=VALUE" pairs for the daemon's environment
-    Duration patience = 15s;                 ///< timeout for the daemon's start
+    Duration timeout = 15s;                  ///< timeout for the daemon's start
 };
 /// Installs the running program as a service and replaces an earlier one. If the daemon doesn't start, the
 /// service is unloaded again.

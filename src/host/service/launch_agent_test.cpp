@@ -141,7 +141,7 @@ TEST_F(LaunchAgentInstallTest, ReportsErrors) {
                                           file.string() + " is written)");
     EXPECT_TRUE(std::filesystem::exists(file));
     answer_with(0, "1");
-    EXPECT_THAT(install_launch_agent({.listen_address = "0.0.0.0:1", .patience = 100ms}).error(),
+    EXPECT_THAT(install_launch_agent({.listen_address = "0.0.0.0:1", .timeout = 100ms}).error(),
                 HasSubstr("The daemon could not start: no port (see " + log.string() + ")"));
     EXPECT_THAT(calls(), EndsWith("/com.quillomar.host\n")) << "the failed service is unloaded";
     const auto others = base::UdpSocket::bind({base::IpAddress::v4(127, 0, 0, 1), 0}).value();

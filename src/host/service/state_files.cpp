@@ -8,7 +8,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-using platform::say;
+using platform::localize;
 using platform::Text;
 
 constexpr Duration kLockWait = 3s;
@@ -31,45 +31,45 @@ fs::path store_lock_path(const fs::path& path) {
     return base::folder_of(path) / ("." + name + ".lock");
 }
 
-std::string told(const Text& text, const fs::path& path, const base::IoError& error) {
-    return say(text, path.string(), error.message());
+std::string file_error_text(const Text& text, const fs::path& path, const base::IoError& error) {
+    return localize(text, path.string(), error.message());
 }
 
 }  // namespace
 
 std::expected<fs::path, std::string> state_path(const char* variable, std::string_view name) {
     auto path = base::state_file(variable, name);
-    if (!path) return fail(say(kNoHome));
+    if (!path) return fail(localize(kNoHome));
     return *path;
 }
 
 std::expected<base::FileLock, std::string> lock_state_file(const fs::path& path) {
     const fs::path lock_path = store_lock_path(path);
     if (auto made = base::create_folders(lock_path.parent_path()); !made)
-        return fail(told(kNotCreated, lock_path.parent_path(), made.error()));
+        return fail(file_error_text(kNotCreated, lock_path.parent_path(), made.error()));
     auto lock = base::FileLock::acquire_by_creating(lock_path, kLockWait, 0666);
     if (lock) return *std::move(lock);
     if (auto* e = std::get_if<base::FileLock::OpenFailed>(&lock.error()))
-        return fail(told(kNotLocked, lock_path, e->error));
+        return fail(file_error_text(kNotLocked, lock_path, e->error));
     if (auto* e = std::get_if<base::FileLock::LockFailed>(&lock.error()))
-        return fail(told(kNotLocked, lock_path, e->error));
-    return fail(say(kStillLocked, lock_path.string()));
+        return fail(file_error_text(kNotLocked, lock_path, e->error));
+    return fail(localize(kStillLocked, lock_path.string()));
 }
 
 Outcome<std::string> write_private_file_atomic(const fs::path& path, ByteView bytes) {
-    if (!path.has_parent_path()) return fail(say(kNoFolder, path.string()));
+    if (!path.has_parent_path()) return fail(localize(kNoFolder, path.string()));
     auto stored = base::store_file(path, bytes);
     if (stored) return {};
     const base::StoreError& failed = stored.error();
     switch (failed.step) {
         using enum base::StoreError::Step;
-        case MakeFolder: return fail(told(kNotCreated, failed.path, failed.error));
-        case Create: return fail(told(kNotOpened, failed.path, failed.error));
-        case Write: return fail(say(kNotWritten, failed.error.message()));
-        case Flush: return fail(say(kNotFlushed, failed.error.message()));
+        case MakeFolder: return fail(file_error_text(kNotCreated, failed.path, failed.error));
+        case Create: return fail(file_error_text(kNotOpened, failed.path, failed.error));
+        case Write: return fail(localize(kNotWritten, failed.error.message()));
+        case Flush: return fail(localize(kNotFlushed, failed.error.message()));
         case Publish: break;
     }
-    return fail(say(kNotRenamed, failed.error.message()));
+    return fail(localize(kNotRenamed, failed.error.message()));
 }
 
 }  // namespace quillomar::host

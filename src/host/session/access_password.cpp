@@ -23,9 +23,9 @@ using protocol::PayloadType;
 
 /// Short, because the controller has the password ready, and other controllers without a trusted key can't
 /// connect from its address in the meantime.
-constexpr Duration kPatience = 5s;
+constexpr Duration kTimeout = 5s;
 constexpr std::uint8_t kOneTimeCode = 1;
-constexpr std::string_view kInTheClear = "authorization password was not encrypted";
+constexpr std::string_view kNotEncrypted = "authorization password was not encrypted";
 
 struct Judgement {
     AuthOutcome outcome;
@@ -43,7 +43,7 @@ Outcome<std::string> open_frame(const PasswordExchange& exchange, ReceivedFrame&
         return fail(std::string("authorization password peer mismatch"));
     if (frame.connection_id != exchange.link.connection_id || frame.session_marker != Frame::kMarkerV2)
         return fail(std::string("authorization password frame binding mismatch"));
-    if ((frame.flags & Frame::kFlagEncrypted) == 0) return fail(std::string(kInTheClear));
+    if ((frame.flags & Frame::kFlagEncrypted) == 0) return fail(std::string(kNotEncrypted));
     auto opened = exchange.link.receive.decrypt_frame(frame);
     if (!opened) return fail("decrypt authorization password: " + base::debug(opened.error()));
     return {};
@@ -52,7 +52,7 @@ Outcome<std::string> open_frame(const PasswordExchange& exchange, ReceivedFrame&
 /// Skips late copies of handshake frames, and frames from unknown senders. Returns the last of their errors
 /// only if no valid frame arrives in time.
 std::expected<Frame, std::string> receive_sealed_frame(const PasswordExchange& exchange) {
-    const Instant deadline = base::monotonic_now() + kPatience;
+    const Instant deadline = base::monotonic_now() + kTimeout;
     std::optional<std::string> fault;
     while (true) {
         auto received = exchange.link.listener.recv_frame(deadline);
@@ -63,9 +63,9 @@ std::expected<Frame, std::string> receive_sealed_frame(const PasswordExchange& e
         auto opened = open_frame(exchange, *received);
         if (opened) return std::move(received->frame);
         fault = opened.error();
-        const bool begins_anew =
-            fault == kInTheClear && exchange.handshake_frame && exchange.handshake_frame(*received);
-        if (begins_anew || base::monotonic_now() >= deadline) return fail(*fault);
+        const bool restarts =
+            fault == kNotEncrypted && exchange.handshake_frame && exchange.handshake_frame(*received);
+        if (restarts || base::monotonic_now() >= deadline) return fail(*fault);
     }
 }
 
@@ -134,7 +134,7 @@ Outcome<std::string> send_result(SessionLink& link, const AuthPasswordResult& re
     frame.payload = protocol::encode_auth_password_result(result);
     TRY_DO(link.send_frame(frame, "authorization result"));
     // If an acceptance gets lost, the session answers again. After a refusal, there is no session.
-    if (result.code != AuthPasswordResult::Code::Accepted) link.repeat_last_word(frame);
+    if (result.code != AuthPasswordResult::Code::Accepted) link.resend_last_message(frame);
     return {};
 }
 

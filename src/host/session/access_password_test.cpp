@@ -1,8 +1,8 @@
 #include "host/session/access_password.h"
 
 #include "base/clock.h"
-#include "base/testing/full_disk.h"
 #include "base/testing/loopback.h"
+#include "base/testing/scoped_full_disk.h"
 #include "host/passwords/one_time_codes.h"
 #include "host/passwords/password_hash.h"
 #include "host/trust/testing/account.h"
@@ -154,7 +154,7 @@ TEST_F(AccessPassword, OneTimeCodeAdmitsOnceEvenIfTheDiskIsFull) {
     const std::string phc = hash_password_argon2id(bytes_of("code")).value();
     const auto path = one_time_codes_path().value();
     ASSERT_TRUE(save_one_time_codes(path, {{phc, base::unix_time_ms() + 60'000}}));
-    const testing::FullDisk full;
+    const testing::ScopedFullDisk full;
     EXPECT_EQ(submit("code", 1), "admitted");
     EXPECT_EQ(submit("code", 1), "authorization password denied");
 }

@@ -39,7 +39,7 @@ std::expected<RebuildTarget, std::string> first_target(AdmittedSession& session,
         choose_codec(target, *session.first_options);
     } else if (!session.abilities ||
                (session.abilities->capabilities & protocol::HostInfoRequestBody::kOptionsAfterHint) != 0) {
-        target.codec = usual_first_target(display).codec;
+        target.codec = default_first_target(display).codec;
     }
     return target;
 }
@@ -54,7 +54,7 @@ std::expected<VideoPipeline, std::string> first_pipeline(SessionLink& link, Vide
 }
 
 std::unique_ptr<AudioSender> start_audio(SessionLink& link, PlatformBackend& backend, bool real_desktop,
-                                         std::shared_ptr<SoundStamp> stamp) {
+                                         std::shared_ptr<AudioActivity> stamp) {
     if (!audio_stream_enabled(real_desktop)) return nullptr;
     // The empty id stands for the audio that the desktop plays. The other devices of a real desktop are
     // microphones.
@@ -80,7 +80,7 @@ SessionOutcome serve(HostSocket& listener, AdmittedSession& session,
         return std::make_unique<VideoStart>(context.encoders, CaptureSource{backend}, target,
                                             qos.encoder_settings(false));
     };
-    auto start = start_video(usual_first_target(display));
+    auto start = start_video(default_first_target(display));
     log_stage(7, "Recv DisplayCapabilityHint (DISPLAY-ADAPTIVE §028) → negotiate dims");
     TRY(const RebuildTarget target, first_target(session, *backend, display));
 
@@ -105,7 +105,7 @@ SessionOutcome serve(HostSocket& listener, AdmittedSession& session,
     std::optional<StreamLoop> loop(std::in_place, session, video, std::move(pacer), std::move(audio),
                                    std::move(files), context);
     TRY(video.pipeline, first_pipeline(session.link, *start));
-    video.pipeline.capture.frames->wakes(video.waker);
+    video.pipeline.capture.frames->set_waker(video.waker);
 
     log_stage(9, "Stream continuous");
     const base::SocketAddress worker = session.link.peer;
@@ -126,7 +126,7 @@ SessionOutcome serve(HostSocket& listener, AdmittedSession& session,
 SessionOutcome controller_worker(HostSocket& listener, const SessionStartContext& context) {
     TRY(const std::shared_ptr<PlatformBackend> backend, context.create_backend());
     auto session = admit_controller(listener, context, [&] {
-        context.encoders->prepare(usual_first_target(primary_display_geometry(*backend)),
+        context.encoders->prepare(default_first_target(primary_display_geometry(*backend)),
                                   base::monotonic_now());
     });
     if (!session) return fail(SessionFailure(std::move(session).error(), true));

@@ -133,12 +133,12 @@ TEST_F(ControllerWorkerTest, ControllerCanChangeTheDisplayModeForItsSession) {
     EXPECT_EQ(first.modes.size(), 3U);
     EXPECT_EQ(first.current_width, 320);
 
-    const auto send_wish = [&](std::uint16_t width, std::uint16_t height, std::uint16_t number) {
+    const auto send_request = [&](std::uint16_t width, std::uint16_t height, std::uint16_t number) {
         auto wish = protocol::SetDisplayResolutionBody::make(0, width, height, 0, false).value();
         wish.display_request_seq = number;
         controller.send(PayloadType::ControlSetDisplayResolution, wish.encode());
     };
-    send_wish(640, 384, 5);
+    send_request(640, 384, 5);
     const auto changed = modes();
     EXPECT_EQ(changed.current_width, 640);
     EXPECT_EQ(changed.original_width, 320);
@@ -150,7 +150,7 @@ TEST_F(ControllerWorkerTest, ControllerCanChangeTheDisplayModeForItsSession) {
     EXPECT_EQ(size.reason, protocol::DisplaySizeReason::OsResolutionChange);
     EXPECT_TRUE(controller.sees(100));
 
-    send_wish(800, 600, 6);  // too soon, and no such mode
+    send_request(800, 600, 6);  // too soon, and no such mode
     close(controller);
     EXPECT_EQ(end_reason(), "controller sent ControlClose code=0");
     EXPECT_EQ(daemon.desktop->size(), (codec::Size{320, 192})) << "as before the session";
@@ -170,10 +170,10 @@ TEST_F(ControllerWorkerTest, VideoFollowsDisplayModeChangesOfALocalUser) {
 }
 
 TEST_F(ControllerWorkerTest, HostAnnouncesTheSessionToItsUser) {
-    std::weak_ptr<SoundStamp> notice;
+    std::weak_ptr<AudioActivity> notice;
     AdmissionIdentity told;
     daemon.start.announce = [&](const AdmissionIdentity& identity) {
-        auto shown = std::make_shared<SoundStamp>();
+        auto shown = std::make_shared<AudioActivity>();
         notice = shown;
         told = identity;
         return shown;
@@ -335,17 +335,17 @@ TEST_F(ControllerWorkerTest, ControllerWithoutTrustedKeyNeedsThePassword) {
           Case{HostAuthMode::PermanentPassword, "open barley", "error: authorization password denied"},
           Case{HostAuthMode::PermanentPassword, "open sesame", "controller sent ControlClose code=0"}}) {
         LoopbackDaemon host;
-        LoopbackController stranger(host, 3);
+        LoopbackController unknown_peer(host, 3);
         host.trust = daemon.trust;
         host.trust.auth = {c.mode, phc};
         host.run();
-        const Duration patience = c.mode == HostAuthMode::AccountTrust ? kRefused : testing::kPatience;
+        const Duration timeout = c.mode == HostAuthMode::AccountTrust ? kRefused : testing::kTimeout;
         const protocol::AuthPasswordSubmit password{0, {c.password.begin(), c.password.end()}};
-        const bool admitted = stranger.connect(password, patience).has_value();
+        const bool admitted = unknown_peer.connect(password, timeout).has_value();
         EXPECT_EQ(admitted, !c.end.starts_with("error"));
         if (admitted) {
-            EXPECT_TRUE(stranger.sees(100));
-            close(stranger);
+            EXPECT_TRUE(unknown_peer.sees(100));
+            close(unknown_peer);
         }
         EXPECT_EQ(end_reason(host), c.end);
     }
@@ -353,7 +353,7 @@ TEST_F(ControllerWorkerTest, ControllerWithoutTrustedKeyNeedsThePassword) {
 
 /// Drops the first copy of each of the host's answers. Repeats the controller's message until an answer
 /// arrives.
-class ForgetfulRoad : public transport::UdpFrameTransport {
+class LossyTransport : public transport::UdpFrameTransport {
  public:
     using UdpFrameTransport::UdpFrameTransport;
 
@@ -389,9 +389,9 @@ TEST_F(ControllerWorkerTest, LostHandshakeRepliesAreSentAgain) {
         LoopbackDaemon host;
         host.trust = daemon.trust;
         LoopbackController visitor(host, key);
-        ForgetfulRoad road(visitor.socket, host.address());
+        LossyTransport transport(visitor.socket, host.address());
         host.run();
-        const auto connected = visitor.connect_over(road, password);
+        const auto connected = visitor.connect_over(transport, password);
         ASSERT_TRUE(connected) << base::debug(connected.error());
         EXPECT_TRUE(visitor.sees(100));
     }
@@ -399,7 +399,7 @@ TEST_F(ControllerWorkerTest, LostHandshakeRepliesAreSentAgain) {
 
 /// Simulates an attacker that uses the controller's address, and sends forged ClientAuths before the real
 /// one.
-class ForgedRoad : public transport::UdpFrameTransport {
+class ForgingTransport : public transport::UdpFrameTransport {
  public:
     using UdpFrameTransport::UdpFrameTransport;
     Outcome<ConnectError> send_frame(const protocol::Frame& frame) override {
@@ -416,9 +416,9 @@ class ForgedRoad : public transport::UdpFrameTransport {
 
 TEST_F(ControllerWorkerTest, ForgedClientAuthDoesntBlockATrustedController) {
     daemon.trust.auth = {HostAuthMode::PermanentPassword, "x"};
-    ForgedRoad road(controller.socket, daemon.address());
+    ForgingTransport transport(controller.socket, daemon.address());
     daemon.run();
-    const auto connected = controller.connect_over(road);
+    const auto connected = controller.connect_over(transport);
     ASSERT_TRUE(connected) << base::debug(connected.error());
     EXPECT_TRUE(controller.sees(100));
 }
@@ -426,11 +426,11 @@ TEST_F(ControllerWorkerTest, ForgedClientAuthDoesntBlockATrustedController) {
 TEST_F(ControllerWorkerTest, UntrustedControllerIsRefusedAfterRepeatedClientAuths) {
     for (const int copies : {2, 3}) {
         LoopbackDaemon host;
-        LoopbackController stranger(host, 3);
-        ForgedRoad road(stranger.socket, host.address());
-        road.forgeries = copies - 1;
+        LoopbackController unknown_peer(host, 3);
+        ForgingTransport transport(unknown_peer.socket, host.address());
+        transport.forgeries = copies - 1;
         host.run();
-        const auto connected = stranger.connect_over(road, {}, kRefused);
+        const auto connected = unknown_peer.connect_over(transport, {}, kRefused);
         ASSERT_FALSE(connected);
         const bool told =
             std::holds_alternative<transport::connect_error::HostAuthorizationDenied>(connected.error());
@@ -447,9 +447,9 @@ TEST_F(ControllerWorkerTest, NoEncoderIsCreatedForAnUntrustedController) {
     });
     LoopbackDaemon host;
     host.start.encoders = daemon.start.encoders;
-    LoopbackController stranger(host, 3);
+    LoopbackController unknown_peer(host, 3);
     host.run();
-    EXPECT_FALSE(stranger.connect({}, kRefused));
+    EXPECT_FALSE(unknown_peer.connect({}, kRefused));
     EXPECT_EQ(end_reason(host), "error: ClientAuth signature not trusted");
     EXPECT_EQ(built, 0);
     connect();
@@ -460,7 +460,7 @@ TEST_F(ControllerWorkerTest, NoEncoderIsCreatedForAnUntrustedController) {
 }
 
 /// Drops the host's answers, except for cookies.
-class HalfDeafRoad : public transport::UdpFrameTransport {
+class CookieOnlyTransport : public transport::UdpFrameTransport {
  public:
     using UdpFrameTransport::UdpFrameTransport;
     std::expected<transport::DrainedFrame, transport::ConnectError> recv_frame_for_handshake_drain(
@@ -473,9 +473,9 @@ class HalfDeafRoad : public transport::UdpFrameTransport {
 };
 
 TEST_F(ControllerWorkerTest, ControllerCanRestartTheHandshakeFromTheSamePort) {
-    HalfDeafRoad road(controller.socket, daemon.address());
+    CookieOnlyTransport transport(controller.socket, daemon.address());
     daemon.run();
-    ASSERT_FALSE(controller.connect_over(road, {}, 50ms));
+    ASSERT_FALSE(controller.connect_over(transport, {}, 50ms));
     const Instant start = base::monotonic_now();
     const auto connected = controller.connect();
     ASSERT_TRUE(connected) << base::debug(connected.error());
@@ -486,20 +486,20 @@ TEST_F(ControllerWorkerTest, ControllerCanRestartTheHandshakeFromTheSamePort) {
 
 /// Records whether an unencrypted message reports that the host is busy. Ends with that message, or after a
 /// second.
-class CuriousRoad : public transport::UdpFrameTransport {
+class RefusalObserver : public transport::UdpFrameTransport {
  public:
     using UdpFrameTransport::UdpFrameTransport;
     std::expected<transport::DrainedFrame, ConnectError> recv_frame_for_handshake_drain(
         Instant deadline) override {
         auto received = UdpFrameTransport::recv_frame_for_handshake_drain(std::min(deadline, end_));
         const auto* frame = received ? std::get_if<protocol::Frame>(&*received) : nullptr;
-        hears_busy |= frame && frame->payload_type == PayloadType::ControlClose &&
-                      (frame->flags & protocol::Frame::kFlagEncrypted) == 0;
-        if (hears_busy || base::monotonic_now() >= end_)
+        receives_busy |= frame && frame->payload_type == PayloadType::ControlClose &&
+                         (frame->flags & protocol::Frame::kFlagEncrypted) == 0;
+        if (receives_busy || base::monotonic_now() >= end_)
             return fail(transport::connect_error::Protocol{"over"});
         return received;
     }
-    bool hears_busy = false;
+    bool receives_busy = false;
 
  private:
     const Instant end_ = base::monotonic_now() + kRefused;
@@ -515,20 +515,20 @@ TEST_F(ControllerWorkerTest, SecondControllerOnTheSameRelayIsToldThatTheHostIsBu
         host.run();
         ASSERT_TRUE(first.connect());
         ASSERT_TRUE(first.sees(100));
-        CuriousRoad road(second.socket, host.address());
-        EXPECT_FALSE(second.connect_over(road, {}, kRefused));
-        EXPECT_EQ(road.hears_busy, is_relay);
+        RefusalObserver transport(second.socket, host.address());
+        EXPECT_FALSE(second.connect_over(transport, {}, kRefused));
+        EXPECT_EQ(transport.receives_busy, is_relay);
     }
 }
 
 TEST_F(ControllerWorkerTest, UntrustedControllerOnTheSameRelayDoesntBlockReconnects) {
-    LoopbackController stranger(daemon, 3), again(daemon);
-    stranger.socket = again.socket = controller.socket;
+    LoopbackController unknown_peer(daemon, 3), again(daemon);
+    unknown_peer.socket = again.socket = controller.socket;
     const base::SocketAddress relay = controller.socket->local_address().value();
     daemon.start.relays = {relay};
     connect();
     ASSERT_TRUE(controller.sees(100));
-    EXPECT_FALSE(stranger.connect({}, 50ms));
+    EXPECT_FALSE(unknown_peer.connect({}, 50ms));
     for (int i = 0; i < 8; ++i)
         daemon.start.replacements->failed(daemon.start.connection_id, relay.ip, base::monotonic_now());
     EXPECT_TRUE(again.connect({}, 5s));
@@ -540,12 +540,14 @@ TEST_F(ControllerWorkerTest, SilentControllerIsReplacedByAnotherOnTheSameRelay) 
     trust(other);
     connect();
     ASSERT_TRUE(controller.sees(100));
-    const auto holder = [&] { return daemon.start.admission->holder(base::monotonic_now()); };
-    ASSERT_TRUE(testing::comes_true("the controller is silent",
-                                    [&] { return holder()->is_silent(base::monotonic_now()); }));
+    const auto blocking_admission = [&] {
+        return daemon.start.admission->blocking_admission(base::monotonic_now());
+    };
+    ASSERT_TRUE(testing::eventually("the controller is silent",
+                                    [&] { return blocking_admission()->is_silent(base::monotonic_now()); }));
     EXPECT_FALSE(other.connect({}, kRefused)) << "this daemon serves one session";
-    const auto is_free = [&] { return !holder(); };
-    EXPECT_TRUE(testing::comes_true("the host is free", is_free, 10s));
+    const auto is_free = [&] { return !blocking_admission(); };
+    EXPECT_TRUE(testing::eventually("the host is free", is_free, 10s));
 }
 
 TEST_F(ControllerWorkerTest, HostThatIsNotEnrolledAdmitsNoController) {

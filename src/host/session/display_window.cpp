@@ -16,11 +16,11 @@ using protocol::Frame;
 using protocol::HintBody;
 using protocol::PayloadType;
 
-constexpr Duration kWindow = 500ms;
+constexpr Duration kRequestTimeout = 500ms;
 /// If the controller's abilities got lost, its video options may still follow the hint.
 constexpr Duration kWindowAfterHint = 50ms;
 constexpr Duration kDesktopRestart = 7s;  // controllers wait for ten seconds
-constexpr Size kWithoutDisplay{256, 128};
+constexpr Size kSizeWithoutDisplay{256, 128};
 constexpr std::string_view kLabel = "pre-stream";
 
 Size cap_long_edge(const AdmittedSession& session, Size size, std::string_view occasion) {
@@ -55,7 +55,7 @@ std::expected<Size, std::string> apply_hint(AdmittedSession& session, const Hint
 }
 
 /// Returns true if the controller sends nothing else before the video starts.
-bool has_said_all(const AdmittedSession& session, const std::optional<HintBody>& hint) {
+bool has_sent_everything(const AdmittedSession& session, const std::optional<HintBody>& hint) {
     if (!hint) return false;
     if (session.first_options) return true;
     return session.abilities &&
@@ -64,16 +64,16 @@ bool has_said_all(const AdmittedSession& session, const std::optional<HintBody>&
 
 /// Waits for the controller's hint, and for the video options that may follow it. Returns std::nullopt if
 /// there is no hint in time.
-std::expected<std::optional<HintBody>, std::string> hear_wishes(AdmittedSession& session) {
+std::expected<std::optional<HintBody>, std::string> receive_first_requests(AdmittedSession& session) {
     SessionLink& link = session.link;
-    Instant deadline = base::monotonic_now() + kWindow;
+    Instant deadline = base::monotonic_now() + kRequestTimeout;
     std::optional<HintBody> hint;
-    while (!has_said_all(session, hint)) {
+    while (!has_sent_everything(session, hint)) {
         auto received = link.listener.recv_frame(deadline);
         if (!received) break;
         Frame& frame = received->frame;
         if ((frame.flags & Frame::kFlagEncrypted) == 0) {
-            session.last_answer.repeat_for(*received, link.listener);
+            session.last_answer.resend_if_repeated(*received, link.listener);
             continue;
         }
         const PayloadType type = frame.payload_type;
@@ -82,7 +82,7 @@ std::expected<std::optional<HintBody>, std::string> hear_wishes(AdmittedSession&
             continue;
         }
         if (type == PayloadType::AuthPassword) {
-            TRY_DO(confirm_password(link, frame));
+            TRY_DO(answer_repeated_password(link, frame));
             continue;
         }
         const bool wish =
@@ -107,12 +107,12 @@ std::expected<std::optional<HintBody>, std::string> hear_wishes(AdmittedSession&
 }
 
 Size full_size(const std::optional<PrimaryDisplayGeometry>& display) {
-    return display ? display->encode : kWithoutDisplay;
+    return display ? display->encode : kSizeWithoutDisplay;
 }
 
 }  // namespace
 
-RebuildTarget usual_first_target(const std::optional<PrimaryDisplayGeometry>& display) {
+RebuildTarget default_first_target(const std::optional<PrimaryDisplayGeometry>& display) {
     return {.display = display ? display->id : DisplayId(),
             .size = codec::limit_long_edge(full_size(display), initial_max_long_edge()).size,
             .codec = VideoCodec::H264};
@@ -120,7 +120,7 @@ RebuildTarget usual_first_target(const std::optional<PrimaryDisplayGeometry>& di
 
 std::expected<Size, std::string> negotiate_first_size(AdmittedSession& session, PlatformBackend& backend,
                                                       std::optional<PrimaryDisplayGeometry>& display) {
-    TRY(const std::optional<HintBody> hint, hear_wishes(session));
+    TRY(const std::optional<HintBody> hint, receive_first_requests(session));
     const Instant deadline = base::monotonic_now() + kDesktopRestart;
     while (!display && base::monotonic_now() < deadline && !session.link.listener.closed()) {
         display = primary_display_geometry(backend);

@@ -13,7 +13,7 @@ namespace quillomar::host {
 
 /// Returns the video that most controllers request, to start encoding before this controller's request has
 /// arrived.
-RebuildTarget usual_first_target(const std::optional<PrimaryDisplayGeometry>& display);
+RebuildTarget default_first_target(const std::optional<PrimaryDisplayGeometry>& display);
 
 /// Returns the size of the first video frames. Blocks for up to half a second until the controller has sent
 /// its display and video options. If there is no desktop, for example right after a logout, also blocks for

@@ -14,7 +14,7 @@ class PongBurst {
  public:
     /// Adds a ping. If there are too many, drops an older answer.
     void ping(Bytes payload, Instant now) {
-        if (answers_.size() == kMostAtOnce) answers_.pop_back();
+        if (answers_.size() == kMaxQueued) answers_.pop_back();
         answers_.push_front({std::move(payload), now, kCopies});
     }
 
@@ -32,12 +32,12 @@ class PongBurst {
     }
 
     /// Returns the time at which the next answer is due.
-    Instant due() const { return answers_.empty() ? Instant::max() : answers_.front().due; }
+    Instant next_due() const { return answers_.empty() ? Instant::max() : answers_.front().due; }
 
  private:
     static constexpr Duration kInterval = 20ms;
     static constexpr unsigned kCopies = 5;
-    static constexpr std::size_t kMostAtOnce = 16;
+    static constexpr std::size_t kMaxQueued = 16;
 
     struct Answer {
         Bytes payload;

@@ -14,12 +14,12 @@ using transport::ClientAuthVerdict;
 using transport::HostFsmState;
 using transport::HostHandshake;
 
-constexpr std::size_t kMostPeers = 16;
+constexpr std::size_t kMaxPeers = 16;
 
 }  // namespace
 
 void Replacement::log_dropped(const base::SocketAddress& source, std::string_view reason, Instant now) const {
-    if (!stranger_log_.allows_line(now)) return;
+    if (!unauthenticated_log_.allows_line(now)) return;
     fmt::print(stderr, "    [session] replacement ClientHello from {} dropped: {}\n", source.text(), reason);
 }
 
@@ -34,11 +34,11 @@ void Replacement::on_client_hello(const ReceivedFrame& received, Instant now) {
     }
     const auto hello = pass_gate(received, now);
     if (!hello) return;
-    if (gives_way_to(*hello, now)) return context_.admission->end_admission(session_.ticket.id());
+    if (should_yield_to(*hello, now)) return context_.admission->end_admission(session_.ticket.id());
     auto answered = answer(*hello, source, now);
     const std::uint64_t connection_id = session_.link.connection_id;
     if (!answered) {
-        if (stranger_log_.allows_line(now)) {
+        if (unauthenticated_log_.allows_line(now)) {
             fmt::print(stderr,
                        "    [session] ignoring unauthenticated replacement ClientHello for active "
                        "cid={:#018x}: {}\n",
@@ -53,12 +53,12 @@ void Replacement::on_client_hello(const ReceivedFrame& received, Instant now) {
 
 std::optional<protocol::ClientHelloV3> Replacement::pass_gate(const ReceivedFrame& received,
                                                               Instant now) const {
-    const PlainLink link{session_.link.listener, received.source, session_.link.connection_id};
+    const UnencryptedLink link{session_.link.listener, received.source, session_.link.connection_id};
     auto hello = link.pass_gate(*context_.gate, received.frame, now);
     if (hello) return *std::move(hello);
     if (!hello.error().empty()) {
         log_dropped(received.source, hello.error(), now);
-    } else if (stranger_log_.allows_line(now)) {
+    } else if (unauthenticated_log_.allows_line(now)) {
         fmt::print(stderr, "    [session] issued replacement retry cookie to {}\n", received.source.text());
     }
     return std::nullopt;
@@ -67,9 +67,11 @@ std::optional<protocol::ClientHelloV3> Replacement::pass_gate(const ReceivedFram
 /// Returns true if this session's controller has probably crashed, and another trusted controller tries to
 /// connect through the same relay. The session then ends, and the other controller is admitted when it tries
 /// again.
-bool Replacement::gives_way_to(const protocol::ClientHelloV3& hello, Instant now) const {
-    const auto holder = context_.admission->holder(now);
-    if (!holder || holder->id != session_.ticket.id() || !holder->is_silent(now)) return false;
+bool Replacement::should_yield_to(const protocol::ClientHelloV3& hello, Instant now) const {
+    const auto blocking_admission = context_.admission->blocking_admission(now);
+    if (!blocking_admission || blocking_admission->id != session_.ticket.id() ||
+        !blocking_admission->is_silent(now))
+        return false;
     if (hello.is_signed_by(session_.controller.key)) return false;
     const auto trust = context_.trust();
     if (!trust || !trust->check_enrolled()) return false;
@@ -112,12 +114,13 @@ std::expected<Replacement::Pending, std::string> Replacement::answer(const proto
 
     auto handshake = HostHandshake::answer(hello, connection_id, session_.host);
     if (!handshake) return fail("replacement " + handshake.error());
-    const PlainLink link{session_.link.listener, source, connection_id};
+    const UnencryptedLink link{session_.link.listener, source, connection_id};
     TRY_DO(link.send_host_hello(*handshake));
-    return Pending{link, hello.message, *std::move(handshake), now + PlainLink::kClientAuthWait};
+    return Pending{link, hello.message, *std::move(handshake), now + UnencryptedLink::kClientAuthWait};
 }
 
-std::optional<Replacement::Moved> Replacement::on_client_auth(const ReceivedFrame& received, Instant now) {
+std::optional<Replacement::NewConnection> Replacement::on_client_auth(const ReceivedFrame& received,
+                                                                      Instant now) {
     drop_expired(now);
     if (!pending_ || pending_->link.peer != received.source) return std::nullopt;
     const protocol::Frame& frame = received.frame;
@@ -127,7 +130,7 @@ std::optional<Replacement::Moved> Replacement::on_client_auth(const ReceivedFram
                          frame.session_marker == protocol::Frame::kMarkerV2 && judgement &&
                          judgement->verdict == ClientAuthVerdict::Ok;
     if (!matches) {
-        if (stranger_log_.allows_line(now)) {
+        if (unauthenticated_log_.allows_line(now)) {
             fmt::print(stderr,
                        "    [session] ClientAuth from {} does not match the pending replacement; ignored\n",
                        received.source.text());
@@ -145,12 +148,12 @@ std::optional<Replacement::Moved> Replacement::on_client_auth(const ReceivedFram
         return std::nullopt;
     }
     if (std::ranges::find(peers_, received.source) == peers_.end()) peers_.push_back(received.source);
-    if (peers_.size() > kMostPeers) peers_.pop_front();
+    if (peers_.size() > kMaxPeers) peers_.pop_front();
     return *std::move(moved);
 }
 
-std::expected<Replacement::Moved, std::string> Replacement::complete(Pending& pending,
-                                                                     ByteView client_auth) const {
+std::expected<Replacement::NewConnection, std::string> Replacement::complete(Pending& pending,
+                                                                             ByteView client_auth) const {
     TRY_DO(check_still_trusted(
         "replacement refused: this session's controller is no longer trusted for this host"));
     if (!context_.admission->is_current(session_.ticket)) {
@@ -167,7 +170,7 @@ std::expected<Replacement::Moved, std::string> Replacement::complete(Pending& pe
     }
     auto sessions = pending.handshake.derive_sessions();
     if (!sessions) return step(sessions.error());
-    return Moved{*std::move(sessions), *std::move(answer), pending.link.peer};
+    return NewConnection{*std::move(sessions), *std::move(answer), pending.link.peer};
 }
 
 void Replacement::drop_expired(Instant now) {
@@ -184,7 +187,8 @@ void Replacement::refuse(const base::SocketAddress& source) const {
         return std::ranges::find(addresses, source) != addresses.end();
     };
     if (is_among(peers_) && !is_among(context_.relays)) return;
-    PlainLink{session_.link.listener, source, session_.link.connection_id}.refuse(AdmissionRefusal::Busy);
+    UnencryptedLink{session_.link.listener, source, session_.link.connection_id}.refuse(
+        AdmissionRefusal::Busy);
 }
 
 }  // namespace quillomar::host

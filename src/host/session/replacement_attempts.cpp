@@ -6,14 +6,14 @@ namespace quillomar::host {
 namespace {
 
 constexpr base::Backoff kBackoff{25ms, 1s};
-constexpr Duration kForgotten = 60s;
+constexpr Duration kAttemptLifetime = 60s;
 
 }  // namespace
 
 std::optional<Duration> ReplacementAttempts::throttled(std::uint64_t connection_id,
                                                        const base::IpAddress& source, Instant now) {
     std::lock_guard lock(attempts_lock_);
-    std::erase_if(attempts_, [&](const auto& entry) { return now - entry.second.last > kForgotten; });
+    std::erase_if(attempts_, [&](const auto& entry) { return now - entry.second.last > kAttemptLifetime; });
     const auto found = attempts_.find({connection_id, source});
     if (found == attempts_.end() || found->second.not_before <= now) return std::nullopt;
     return found->second.not_before - now;

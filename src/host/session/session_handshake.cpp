@@ -9,8 +9,8 @@
 #include "host/link/control_messages.h"
 #include "host/service/auth_audit.h"
 #include "host/session/access_password.h"
-#include "host/session/plain_link.h"
 #include "host/session/stage_log.h"
+#include "host/session/unencrypted_link.h"
 #include "protocol/handshake/auth_password.h"
 #include "protocol/handshake/handshake_records.h"
 
@@ -23,7 +23,7 @@ using transport::ClientAuthVerdict;
 using transport::HostFsmState;
 using transport::HostHandshake;
 
-constexpr std::size_t kShortestCookie = 64;  // the gate has already rejected a ClientHello without a cookie
+constexpr std::size_t kMinCookieSize = 64;  // the gate has already rejected a ClientHello without a cookie
 
 /// Parses and checks the ClientHello in this frame.
 std::expected<protocol::ClientHelloV3, std::string> read_client_hello(const Frame& frame,
@@ -31,11 +31,11 @@ std::expected<protocol::ClientHelloV3, std::string> read_client_hello(const Fram
     if (frame.payload_type != PayloadType::HsClientHello) {
         return fail("expected HsClientHello, got " + base::debug(frame.payload_type));
     }
-    if (frame.payload.size() < kShortestClientHello) {
+    if (frame.payload.size() < kMinClientHelloSize) {
         return fail(fmt::format("ClientHello body wrong length: {} bytes", frame.payload.size()));
     }
     TRY(protocol::ClientHelloV3 hello, protocol::parse_client_hello_v3(frame.payload));
-    if (hello.cookie.size() < kShortestCookie) {
+    if (hello.cookie.size() < kMinCookieSize) {
         return fail(std::string("initial ClientHelloV3 missing verified source-address cookie"));
     }
     if (frame.connection_id != expected_connection_id) {
@@ -48,27 +48,25 @@ std::expected<protocol::ClientHelloV3, std::string> read_client_hello(const Fram
 
 /// The identity of the controller according to its ClientAuth, and the trust settings that were used to check
 /// it.
-struct Introduction {
+struct IdentifiedController {
     HostTrust trust;
     AdmissionIdentity controller;
 };
 
-bool is_said_by_any(const protocol::ClientHelloV3& hello, std::span<const crypto::Ed25519PublicKey> keys) {
+bool is_signed_by_any(const protocol::ClientHelloV3& hello, std::span<const crypto::Ed25519PublicKey> keys) {
     return std::ranges::any_of(keys, [&](const auto& key) { return hello.is_signed_by(key); });
 }
 
-std::expected<Introduction, ClientAuthRefusal> judge_client_auth(const PlainLink& link,
-                                                                 const protocol::ClientHelloV3& hello,
-                                                                 const HostHandshake& handshake,
-                                                                 const Frame& client_auth, HostTrust trust,
-                                                                 std::string_view host_id, HeldLog& log) {
+std::expected<IdentifiedController, ClientAuthRefusal> judge_client_auth(
+    const UnencryptedLink& link, const protocol::ClientHelloV3& hello, const HostHandshake& handshake,
+    const Frame& client_auth, HostTrust trust, std::string_view host_id, DeferredLog& log) {
     if (client_auth.connection_id != link.connection_id || client_auth.session_marker != Frame::kMarkerV2) {
         return fail(std::string("ClientAuth frame binding mismatch"));
     }
     const auto keys = trust.keys_for(host_id);
     // If the ClientHello is signed with a trusted key, the ClientAuth must be signed with it, too. Otherwise
     // a forged ClientAuth could have a trusted controller rejected, or treated as one that needs a password.
-    const bool known = is_said_by_any(hello, keys);
+    const bool known = is_signed_by_any(hello, keys);
     TRY(const HostHandshake::Judgement judgement,
         handshake.judge(client_auth.payload, keys, trust.accepts_passwords() && !known));
     log.print(stderr,
@@ -88,7 +86,7 @@ std::expected<Introduction, ClientAuthRefusal> judge_client_auth(const PlainLink
     const AdmissionIdentity controller = judgement.controller_key
                                              ? AdmissionIdentity::controller(*judgement.controller_key)
                                              : AdmissionIdentity::password();
-    return Introduction{std::move(trust), controller};
+    return IdentifiedController{std::move(trust), controller};
 }
 
 /// Fails if the session's relay connection has timed out, because the controller could no longer be reached.
@@ -103,7 +101,7 @@ bool commit_admission(const SessionStartContext& context, const AdmissionTicket&
     return context.admission->commit_admission(ticket);
 }
 
-std::expected<AdmissionTicket, std::string> claim_host(const PlainLink& link,
+std::expected<AdmissionTicket, std::string> claim_host(const UnencryptedLink& link,
                                                        const SessionStartContext& context,
                                                        const AdmissionIdentity& controller) {
     auto ticket = HostAdmission::begin(context.admission, base::monotonic_now(), controller);
@@ -153,13 +151,14 @@ void report_refusal(const AdmittedSession& session, const crypto::X25519PublicKe
 /// because an answer got lost.
 using HandshakeEnd = std::variant<AdmittedSession, Frame>;
 
-std::expected<HandshakeEnd, std::string> receive_password(AdmittedSession session, const PlainLink& plain,
+std::expected<HandshakeEnd, std::string> receive_password(AdmittedSession session,
+                                                          const UnencryptedLink& plain,
                                                           const SessionStartContext& context,
                                                           const EffectiveHostAuth& auth,
                                                           const crypto::X25519PublicKey& controller_key) {
     std::optional<Frame> new_hello;
-    const auto take_plain = [&](const ReceivedFrame& received) {
-        if (session.last_answer.repeat_for(received, plain.listener)) return false;
+    const auto handle_plain_frame = [&](const ReceivedFrame& received) {
+        if (session.last_answer.resend_if_repeated(received, plain.listener)) return false;
         if (received.frame.payload_type != PayloadType::HsClientHello) return false;
         if (!plain.pass_gate(*context.gate, received.frame, base::monotonic_now())) return false;
         new_hello = received.frame;
@@ -170,36 +169,36 @@ std::expected<HandshakeEnd, std::string> receive_password(AdmittedSession sessio
          .throttle = *context.passwords,
          .commit_admission = [&] { return commit_admission(context, session.ticket); },
          .audit = [&](const AuthOutcome& outcome) { report_refusal(session, controller_key, outcome); },
-         .handshake_frame = take_plain},
+         .handshake_frame = handle_plain_frame},
         auth);
     if (new_hello) return *std::move(new_hello);
     if (!admitted) return fail(admitted.error());
     return session;
 }
 
-std::expected<HandshakeEnd, std::string> shake_hands(const PlainLink& plain, const Frame& hello_frame,
-                                                     const transport::DeviceIdentity& identity,
-                                                     const SessionStartContext& context,
-                                                     const std::function<void()>& expect_session,
-                                                     HeldLog& log) {
+std::expected<HandshakeEnd, std::string> run_handshake(const UnencryptedLink& plain, const Frame& hello_frame,
+                                                       const transport::DeviceIdentity& identity,
+                                                       const SessionStartContext& context,
+                                                       const std::function<void()>& expect_session,
+                                                       DeferredLog& log) {
     TRY(const protocol::ClientHelloV3 hello, read_client_hello(hello_frame, plain.connection_id));
     TRY(HostHandshake handshake, HostHandshake::answer(hello, plain.connection_id, identity));
     log.stage(3, "Send HostHello");
     TRY_DO(plain.send_host_hello(handshake));
     const auto trusted = context.trust();
-    if (trusted && is_said_by_any(hello, trusted->keys_for(identity.device_id))) expect_session();
+    if (trusted && is_signed_by_any(hello, trusted->keys_for(identity.device_id))) expect_session();
 
     log.stage(4, "Recv ClientAuth + decapsulate");
-    std::optional<Introduction> introduction;
-    const auto introduce = [&](const Frame& client_auth) -> Outcome<ClientAuthRefusal> {
+    std::optional<IdentifiedController> identified;
+    const auto identify = [&](const Frame& client_auth) -> Outcome<ClientAuthRefusal> {
         TRY(HostTrust trust, context.trust());
-        TRY(introduction, judge_client_auth(plain, hello, handshake, client_auth, std::move(trust),
-                                            identity.device_id, log));
+        TRY(identified, judge_client_auth(plain, hello, handshake, client_auth, std::move(trust),
+                                          identity.device_id, log));
         return {};
     };
-    TRY(Frame client_auth, plain.await_client_auth(handshake, hello_frame.payload, *context.gate, introduce));
-    if (!introduction) return client_auth;  // the controller has started again
-    const AdmissionIdentity& controller = introduction->controller;
+    TRY(Frame client_auth, plain.await_client_auth(handshake, hello_frame.payload, *context.gate, identify));
+    if (!identified) return client_auth;  // the controller has started again
+    const AdmissionIdentity& controller = identified->controller;
     const bool by_key = controller.kind == AdmissionIdentity::Kind::ControllerKey;
     TRY_DO(handshake.accept(client_auth.payload, by_key
                                                      ? ClientAuthVerdict::Ok
@@ -219,14 +218,13 @@ std::expected<HandshakeEnd, std::string> shake_hands(const PlainLink& plain, con
                             std::move(ticket),
                             controller};
     if (by_key) return session;
-    return receive_password(std::move(session), plain, context, introduction->trust.auth,
-                            hello.x25519_public);
+    return receive_password(std::move(session), plain, context, identified->trust.auth, hello.x25519_public);
 }
 
 }  // namespace
 
 void AdmittedSession::answer_host_info_request(Frame& request, std::string_view label) {
-    if (auto told = host::answer_host_info_request(link, request, label)) abilities = *told;
+    if (auto reported = host::answer_host_info_request(link, request, label)) abilities = *reported;
 }
 
 std::expected<AdmittedSession, std::string> admit_controller(HostSocket& listener,
@@ -234,20 +232,20 @@ std::expected<AdmittedSession, std::string> admit_controller(HostSocket& listene
                                                              const std::function<void()>& expect_session) {
     auto received = listener.recv_frame();
     if (!received) return fail("recv ClientHello: " + base::debug(received.error()));
-    const PlainLink plain{listener, received->source, context.connection_id, context.client_auth_wait};
+    const UnencryptedLink plain{listener, received->source, context.connection_id, context.client_auth_wait};
     const auto identity = context.identity();
     if (!identity) return fail("identity: " + identity.error());
 
     Frame hello = std::move(received->frame);
     while (true) {
-        HeldLog log;
+        DeferredLog log;
         log.stage(1, "Wait for ClientHello");
         const bool relay = listener.reliable_ordered();
         log.print(stdout, "    ClientHello from {} transport={} reliable_ordered={}\n", plain.peer.text(),
                   relay ? "relay_tcp" : "udp", relay);
         log.stage(2, "Load persistent host identity + generate ephemeral session keys");
         log.print(stdout, "    device_id={} (key: {})\n", identity->device_id, identity->key_path.string());
-        TRY(HandshakeEnd end, shake_hands(plain, hello, *identity, context, expect_session, log));
+        TRY(HandshakeEnd end, run_handshake(plain, hello, *identity, context, expect_session, log));
         if (auto* session = std::get_if<AdmittedSession>(&end)) {
             log.release();
             return std::move(*session);
@@ -256,7 +254,7 @@ std::expected<AdmittedSession, std::string> admit_controller(HostSocket& listene
     }
 }
 
-std::expected<bool, std::string> confirm_password(SessionLink& link, Frame& frame) {
+std::expected<bool, std::string> answer_repeated_password(SessionLink& link, Frame& frame) {
     const auto opened = link.receive.decrypt_frame(frame);
     sodium_memzero(frame.payload.data(), frame.payload.size());
     // Only a frame that the controller has encrypted can be a duplicate.

@@ -4,8 +4,8 @@
 #include <string>
 
 #include "host/link/session_link.h"
-#include "host/session/plain_link.h"
 #include "host/session/session_start.h"
+#include "host/session/unencrypted_link.h"
 #include "protocol/control/host_info.h"
 #include "protocol/control/video_options.h"
 
@@ -36,6 +36,6 @@ std::expected<AdmittedSession, std::string> admit_controller(HostSocket& listene
 
 /// Answers a password from a controller that is already admitted: either it has a trusted key, or it has
 /// missed the first answer. Returns false if the frame isn't from the controller.
-std::expected<bool, std::string> confirm_password(SessionLink& link, protocol::Frame& frame);
+std::expected<bool, std::string> answer_repeated_password(SessionLink& link, protocol::Frame& frame);
 
 }  // namespace quillomar::host

@@ -11,13 +11,13 @@
 #include "host/admission/client_hello_gate.h"
 #include "host/admission/host_admission.h"
 #include "host/admission/host_trust.h"
+#include "host/desktop/audio_activity.h"
 #include "host/desktop/display_modes.h"
 #include "host/desktop/platform_backend.h"
-#include "host/desktop/sound_stamp.h"
 #include "host/link/attach_deadline.h"
 #include "host/passwords/auth_throttle.h"
-#include "host/session/plain_link.h"
 #include "host/session/replacement_attempts.h"
+#include "host/session/unencrypted_link.h"
 #include "host/session/worker_event.h"
 #include "host/trust/host_identity.h"
 #include "host/video/spare_encoder.h"
@@ -50,7 +50,7 @@ struct SessionStartContext {
         std::make_shared<DisplayModeSwitch>(nullptr, std::nullopt);
     /// Notifies the local user that the host is being controlled, until the returned object is released. The
     /// session records in that object when it sends audio. Optional.
-    std::function<std::shared_ptr<SoundStamp>(const AdmissionIdentity& controller)> announce = nullptr;
+    std::function<std::shared_ptr<AudioActivity>(const AdmissionIdentity& controller)> announce = nullptr;
 
     /// Wakes the displays, and keeps them awake until the returned object is released. Optional.
     std::function<std::shared_ptr<void>()> keep_awake = nullptr;
@@ -59,14 +59,14 @@ struct SessionStartContext {
     std::function<std::expected<std::shared_ptr<platform::Clipboard>, CaptureError>()> open_clipboard =
         nullptr;
 
-    Duration client_auth_wait = PlainLink::kClientAuthWait;
+    Duration client_auth_wait = UnencryptedLink::kClientAuthWait;
     Duration inactivity_limit = 30s;  ///< maximum time without a frame from the controller
     /// Maximum number of bytes queued for a relay's TCP connection.
     std::uint64_t relay_backlog_cap = 4 * 1024 * 1024;
 
     // Called again for each handshake. Tests replace these functions.
     std::function<std::expected<transport::DeviceIdentity, std::string>()> identity = load_host_identity;
-    TrustLookup trust = recent_trust();
+    TrustLookup trust = cached_trust_lookup();
 };
 
 }  // namespace quillomar::host

@@ -18,7 +18,7 @@ inline void log_stage(unsigned number, std::string_view text) {
 
 /// Collects log lines about a new session, and prints them only when its controller is admitted. Otherwise
 /// unknown peers could fill the log.
-class HeldLog {
+class DeferredLog {
  public:
     template <typename... Args>
     void print(std::FILE* stream, fmt::format_string<Args...> form, Args&&... args) {

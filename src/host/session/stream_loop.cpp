@@ -18,8 +18,8 @@ using protocol::Channel;
 using protocol::Frame;
 using protocol::PayloadType;
 
-constexpr std::size_t kMostFramesAtOnce = 256;  // afterwards, a video frame can be sent
-constexpr Duration kLongestWait = 50ms;  // maximum delay until the loop notices that its admission has ended
+constexpr std::size_t kMaxFramesAtOnce = 256;  // afterwards, a video frame can be sent
+constexpr Duration kMaxWait = 50ms;  // maximum delay until the loop notices that its admission has ended
 
 std::shared_ptr<platform::Clipboard> open_clipboard(const SessionStartContext& context) {
     if (!context.open_clipboard) return nullptr;
@@ -50,12 +50,12 @@ StreamLoop::StreamLoop(AdmittedSession& session, SessionVideo& video, std::uniqu
       clipboard_(link_, session.abilities, open_clipboard(context), base::monotonic_now()),
       replacement_(session, context),
       last_authenticated_(base::monotonic_now()) {
-    link_.listener.inbox()->wakes(link_.waker);
-    video_.rebuild.wakes(link_.waker);
+    link_.listener.inbox()->set_waker(link_.waker);
+    video_.rebuild.set_waker(link_.waker);
 }
 
 SessionOutcome StreamLoop::run() {
-    context_.admission->hear(session_.ticket, last_authenticated_);
+    context_.admission->record_activity(session_.ticket, last_authenticated_);
     StreamStep step;
     if (session_.first_options) step = options_.take(*session_.first_options, base::monotonic_now());
     while (step) step = cycle();
@@ -82,10 +82,10 @@ StreamStep StreamLoop::cycle() {
     }
     if (audio_) {
         audio_->limit_backlog(sender_.backlog_limit(video_));
-        audio_->send_twice(sender_.sound_goes_out_twice(video_.qos.road(), now));
+        audio_->send_twice(sender_.should_send_audio_twice(video_.qos.bandwidth(), now));
     }
     const FileAllowance files = video_.qos.file_allowance(now);
-    files_->allow(files.each_transfer, files.road_bytes_per_second);
+    files_->allow(files.each_transfer, files.path_bytes_per_second);
     send_probe(now);
     TRY_DO(send_pongs(now));
     if (auto polled = clipboard_.poll(now); !polled) {
@@ -94,7 +94,7 @@ StreamStep StreamLoop::cycle() {
 
     statistics_.stages.enter(LoopStage::Drain, base::monotonic_now());
     TRY_DO(receive_all());
-    TRY_DO(input_.acknowledge_news(link_));
+    TRY_DO(input_.acknowledge_new_events(link_));
 
     now = base::monotonic_now();
     statistics_.stages.enter(LoopStage::Housekeeping, now);
@@ -113,8 +113,8 @@ StreamStep StreamLoop::cycle() {
 void StreamLoop::wait_for_work() {
     const Instant now = base::monotonic_now();
     const Instant due =
-        std::min({video_.qos.due(), pongs_.due(), replacement_.due(), options_.due(),
-                  native_resolution_.due(), clipboard_.due(), step_.due(), now + kLongestWait});
+        std::min({video_.qos.next_due(), pongs_.next_due(), replacement_.next_due(), options_.next_due(),
+                  native_resolution_.next_due(), clipboard_.next_due(), step_.next_due(), now + kMaxWait});
     (void)base::wait_for_input({link_.waker->fd()}, due);
     link_.waker->clear();
     statistics_.captured_wait(base::monotonic_now() - now);
@@ -131,15 +131,15 @@ void StreamLoop::send_probe(Instant now) {
 }
 
 void StreamLoop::set_pace() {
-    const RoadEstimate& road = video_.qos.road();
-    sender_.pacer().set_pace(road.pace(), road.known());
+    const BandwidthEstimator& bandwidth = video_.qos.bandwidth();
+    sender_.pacer().set_pace(bandwidth.pace(), bandwidth.known());
 }
 
 StreamStep StreamLoop::check_alive(Instant now) {
     if (std::exchange(authenticated_frames_, link_.receive.accepted_frames()) !=
         link_.receive.accepted_frames()) {
         last_authenticated_ = now;
-        context_.admission->hear(session_.ticket, now);
+        context_.admission->record_activity(session_.ticket, now);
     }
     if (now - last_authenticated_ >= context_.inactivity_limit) {
         return fail(SessionEnd::because(fmt::format("controller inactive (no authenticated frame) for {}ms",
@@ -154,7 +154,7 @@ StreamStep StreamLoop::check_alive(Instant now) {
 }
 
 StreamStep StreamLoop::receive_all() {
-    for (std::size_t taken = 0; taken < kMostFramesAtOnce; ++taken) {
+    for (std::size_t taken = 0; taken < kMaxFramesAtOnce; ++taken) {
         const Instant now = base::monotonic_now();
         TRY_DO(check_alive(now));
         auto received = link_.listener.recv_frame(now);
@@ -242,7 +242,7 @@ StreamStep StreamLoop::on_video_repair(Frame& frame, Instant now) {
     if (link_.listener.reliable_ordered()) return {};
     if (!link_.open(frame, "    [video-repair] ignoring undecryptable NACK")) return {};
     const auto nack = protocol::VideoRepairNack::decode(frame.payload);
-    if (nack) return sender_.repair(*nack, video_.qos.road(), now);
+    if (nack) return sender_.repair(*nack, video_.qos.bandwidth(), now);
     fmt::print(stderr, "    [video-repair] ignoring bad NACK: {}\n", base::debug(nack.error()));
     return {};
 }
@@ -256,13 +256,13 @@ void StreamLoop::on_clipboard(Frame& frame, Instant now) {
 
 /// A controller that has missed an answer of the handshake has missed the first keyframe, too.
 StreamStep StreamLoop::on_password(Frame& frame, Instant now) {
-    TRY(const bool missed_answer, confirm_password(link_, frame));
+    TRY(const bool missed_answer, answer_repeated_password(link_, frame));
     if (missed_answer) video_.request_keyframe(now);
     return {};
 }
 
 StreamStep StreamLoop::on_client_auth(const ReceivedFrame& received, Instant now) {
-    if (session_.last_answer.repeat_for(received, link_.listener)) {
+    if (session_.last_answer.resend_if_repeated(received, link_.listener)) {
         video_.request_keyframe(now);
         return {};
     }
@@ -272,7 +272,7 @@ StreamStep StreamLoop::on_client_auth(const ReceivedFrame& received, Instant now
 }
 
 /// The controller continues with new keys, possibly from another address, and needs a keyframe.
-StreamStep StreamLoop::move_session(Replacement::Moved moved) {
+StreamStep StreamLoop::move_session(Replacement::NewConnection moved) {
     // The controller may still be running at its old address.
     if (moved.peer != link_.peer) send_goodbye(link_);
     if (!sender_.pacer().abort()) {
@@ -292,7 +292,7 @@ StreamStep StreamLoop::move_session(Replacement::Moved moved) {
         context_.events->send(worker_event::PathConfirmed{session_.ticket.id(), worker_address_, moved.peer,
                                                           link_.connection_id});
     }
-    video_.qos.change_road(base::monotonic_now(), link_.listener.sent_bytes());
+    video_.qos.reset_path(base::monotonic_now(), link_.listener.sent_bytes());
     video_.pipeline.encoder->request_keyframe();
     step_.restart();
     options_.restart(base::monotonic_now());

@@ -46,7 +46,7 @@ class StreamLoop {
     void on_clipboard(protocol::Frame& frame, Instant now);
     StreamStep on_password(protocol::Frame& frame, Instant now);
     StreamStep on_client_auth(const ReceivedFrame& received, Instant now);
-    StreamStep move_session(Replacement::Moved moved);
+    StreamStep move_session(Replacement::NewConnection moved);
 
     AdmittedSession& session_;
     SessionLink& link_;

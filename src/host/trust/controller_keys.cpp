@@ -6,8 +6,8 @@
 #include "base/environment.h"
 #include "base/hex.h"
 #include "base/result.h"
+#include "base/strings.h"
 #include "base/utf8.h"
-#include "base/words.h"
 
 namespace quillomar::host {
 

@@ -6,7 +6,7 @@
 #include "base/base64.h"
 #include "base/clock.h"
 #include "base/environment.h"
-#include "base/words.h"
+#include "base/strings.h"
 #include "canonical/host_enrollment_binding.h"
 #include "canonical/signed_message.h"
 #include "host/service/account_service.h"
@@ -45,8 +45,8 @@ std::uint64_t saturating_sum(std::uint64_t a, std::uint64_t b) {
 
 TrustBindingMode trust_binding_mode() {
     const auto mode = base::trimmed_environment("QUILLOMAR_HOST_TRUST_BINDING_MODE");
-    return base::is_any_of(mode.value_or(""), {"observe"}) ? TrustBindingMode::Observe
-                                                           : TrustBindingMode::Enforce;
+    return base::equals_any_ignoring_case(mode.value_or(""), {"observe"}) ? TrustBindingMode::Observe
+                                                                          : TrustBindingMode::Enforce;
 }
 
 std::optional<std::string_view> enrollment_refusal() {
@@ -92,8 +92,8 @@ EnrollmentStatus verify_enrollment_binding(const SignedBinding& binding, const B
         return refuse("enrollment_binding_host_key_mismatch");
     // Only bindings that become valid some time after they were issued are checked here. Others are valid
     // immediately, even if this host's clock is slightly behind the issuer's.
-    const bool counts_later = body->not_before_ms > body->issued_at_ms;
-    if (counts_later && expected.now_ms < body->not_before_ms)
+    const bool has_delayed_start = body->not_before_ms > body->issued_at_ms;
+    if (has_delayed_start && expected.now_ms < body->not_before_ms)
         return refuse("enrollment_binding_not_yet_valid");
     if (body->issued_at_ms > saturating_sum(expected.now_ms, kMaxIssuedAheadMs))
         return refuse("enrollment_binding_future_issued");

@@ -15,7 +15,7 @@ using transport::DeviceIdentity;
 std::mutex loaded_lock;
 std::optional<LoadedHostIdentity> loaded;
 
-std::expected<DeviceIdentity, std::string> load_or_make() {
+std::expected<DeviceIdentity, std::string> load_or_create() {
     auto path = DeviceIdentity::default_host_path();
     if (!path) return fail(transport::message(path.error()));
     TRY(bool absent, base::check_path_absent(*path));
@@ -31,7 +31,7 @@ std::expected<DeviceIdentity, std::string> load_or_make() {
 }  // namespace
 
 std::expected<DeviceIdentity, std::string> load_host_identity() {
-    TRY(DeviceIdentity identity, load_or_make());
+    TRY(DeviceIdentity identity, load_or_create());
     std::lock_guard lock(loaded_lock);
     loaded = LoadedHostIdentity{identity.device_id, identity.public_key};
     return identity;

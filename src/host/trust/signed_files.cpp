@@ -6,17 +6,17 @@
 #include <optional>
 
 #include "base/guarded.h"
-#include "base/immortal.h"
+#include "base/make_leaked.h"
 #include "base/stored_file.h"
 #include "host/service/state_files.h"
 
 namespace quillomar::host {
 namespace {
 
-using Unwritten = std::map<std::filesystem::path, std::string>;
+using UnwrittenFiles = std::map<std::filesystem::path, std::string>;
 
-base::Guarded<Unwritten>& unwritten() {
-    static auto& files = base::immortal<base::Guarded<Unwritten>>();
+base::Guarded<UnwrittenFiles>& unwritten() {
+    static auto& files = base::make_leaked<base::Guarded<UnwrittenFiles>>();
     return files;
 }
 
@@ -24,16 +24,16 @@ base::Guarded<Unwritten>& unwritten() {
 
 void store_signed_file(const std::filesystem::path& path, const std::string& text, mode_t mode) {
     const auto written = base::store_file(path, bytes_of(text), mode);
-    if (written) return unwritten().change([&](Unwritten& files) { files.erase(path); });
-    const bool is_news =
-        unwritten().change([&](Unwritten& files) { return files.insert_or_assign(path, text).second; });
-    if (!is_news) return;
+    if (written) return unwritten().change([&](UnwrittenFiles& files) { files.erase(path); });
+    const bool is_new =
+        unwritten().change([&](UnwrittenFiles& files) { return files.insert_or_assign(path, text).second; });
+    if (!is_new) return;
     fmt::print(stderr, "[trust] {} can't be written: {}; until it can, its content is kept in memory\n",
                path.string(), written.error().message());
 }
 
 std::expected<std::string, base::IoError> read_signed_file(const std::filesystem::path& path) {
-    auto kept = unwritten().read([&](const Unwritten& files) {
+    auto kept = unwritten().read([&](const UnwrittenFiles& files) {
         const auto found = files.find(path);
         return found == files.end() ? std::nullopt : std::optional(found->second);
     });
@@ -42,7 +42,7 @@ std::expected<std::string, base::IoError> read_signed_file(const std::filesystem
 }
 
 void remove_signed_file(const std::filesystem::path& path) {
-    unwritten().change([&](Unwritten& files) { files.erase(path); });
+    unwritten().change([&](UnwrittenFiles& files) { files.erase(path); });
     std::error_code ignored;
     std::filesystem::remove(path, ignored);
 }

@@ -64,8 +64,8 @@ SyncOutcome sync_trust_snapshot(const std::string& envelope, const SnapshotAccou
     if (epoch_floor.damaged())
         return Rejected{fmt::format("epoch floor is corrupt/unreadable; refusing v{} sync", version)};
     const std::uint64_t stored = stored_epoch(version, expected);
-    const bool seen_already = version == 2 && snapshot->epoch == stored;
-    if (snapshot->epoch < epoch_floor.value || snapshot->epoch < stored || seen_already ||
+    const bool already_applied = version == 2 && snapshot->epoch == stored;
+    if (snapshot->epoch < epoch_floor.value || snapshot->epoch < stored || already_applied ||
         (has_acl_version && snapshot->acl_version < acl_floor.value)) {
         return NotNewer{stored};
     }

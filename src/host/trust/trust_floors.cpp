@@ -7,7 +7,7 @@
 #include "base/debug_form.h"
 #include "base/environment.h"
 #include "base/stored_file.h"
-#include "base/words.h"
+#include "base/strings.h"
 
 namespace quillomar::host {
 namespace {

@@ -24,11 +24,11 @@ using Keys = std::vector<crypto::Ed25519PublicKey>;
 using FloorState = TrustFloor::State;
 
 /// The reason why a stored snapshot yields no controllers.
-enum class NoSet {
+enum class SnapshotFailure {
     Absent,   ///< no valid snapshot; the next source is used
     Refused,  ///< older than a snapshot that the host has already accepted
 };
-using SnapshotOutcome = std::expected<TrustedControllerSet, NoSet>;
+using SnapshotOutcome = std::expected<TrustedControllerSet, SnapshotFailure>;
 
 std::optional<std::string> read_snapshot(int version) {
     auto path = trust_snapshot_path(version);
@@ -39,18 +39,18 @@ std::optional<std::string> read_snapshot(int version) {
 
 SnapshotOutcome apply_trust_snapshot_v4(const Keys& keys, const std::string& account_id) {
     auto text = keys.empty() ? std::nullopt : read_snapshot(4);
-    if (!text) return fail(NoSet::Absent);
+    if (!text) return fail(SnapshotFailure::Absent);
     auto snapshot = verify_trust_snapshot_v4(*text, {keys, account_id, base::unix_time_ms()});
     if (!snapshot) {
         fmt::print(stderr, "[trust] stored ZQ-trust-snapshot-v4 unusable: {}\n", snapshot.error());
-        return fail(NoSet::Absent);
+        return fail(SnapshotFailure::Absent);
     }
     const TrustFloor epoch_floor = load_epoch_floor();
-    if (epoch_floor.damaged()) return fail(NoSet::Refused);
+    if (epoch_floor.damaged()) return fail(SnapshotFailure::Refused);
     if (snapshot->epoch < epoch_floor.value) {
         fmt::print(stderr, "[trust] rejecting ZQ-trust-snapshot-v4 epoch={} below floor epoch={}\n",
                    snapshot->epoch, epoch_floor.value);
-        return fail(NoSet::Refused);
+        return fail(SnapshotFailure::Refused);
     }
     raise_epoch_floor(snapshot->epoch);
     return std::move(snapshot->controllers);
@@ -58,31 +58,31 @@ SnapshotOutcome apply_trust_snapshot_v4(const Keys& keys, const std::string& acc
 
 SnapshotOutcome apply_trust_snapshot_v3(const Keys& keys, const std::string& account_id) {
     auto text = keys.empty() ? std::nullopt : read_snapshot(3);
-    if (!text) return fail(NoSet::Absent);
+    if (!text) return fail(SnapshotFailure::Absent);
     std::uint64_t now_ms = base::unix_time_ms();
     auto snapshot = verify_trust_snapshot_v3(*text, {keys, account_id, now_ms});
     fmt::print(stderr,
                "    [trust-debug] v3-verify verify_keys={} raw_len={} account_id={} now_ms={} outcome={}\n",
                keys.size(), text->size(), account_id, now_ms, snapshot ? "Verified" : "NotUsable");
-    if (!snapshot) return fail(NoSet::Absent);
+    if (!snapshot) return fail(SnapshotFailure::Absent);
 
     const TrustFloor acl_floor = load_acl_version_floor();
     if (acl_floor.damaged()) {
         fmt::print(stderr, "[trust] rejecting v3 because ACL-version floor is corrupt/unreadable\n");
-        return fail(NoSet::Refused);
+        return fail(SnapshotFailure::Refused);
     }
     const TrustFloor epoch_floor = load_epoch_floor();
-    if (epoch_floor.damaged()) return fail(NoSet::Refused);
+    if (epoch_floor.damaged()) return fail(SnapshotFailure::Refused);
     if (snapshot->epoch < epoch_floor.value || snapshot->acl_version < acl_floor.value) {
         fmt::print(stderr,
                    "[trust] rejecting ZQ-trust-snapshot-v3 epoch={} acl_version={} below floors epoch={} "
                    "acl={}\n",
                    snapshot->epoch, snapshot->acl_version, epoch_floor.value, acl_floor.value);
-        return fail(NoSet::Refused);
+        return fail(SnapshotFailure::Refused);
     }
     if (auto raised = raise_acl_version_floor(snapshot->acl_version); !raised) {
         fmt::print(stderr, "[trust] rejecting v3: {}\n", raised.error());
-        return fail(NoSet::Refused);
+        return fail(SnapshotFailure::Refused);
     }
     raise_epoch_floor(snapshot->epoch);
     return std::move(snapshot->controllers);
@@ -90,34 +90,34 @@ SnapshotOutcome apply_trust_snapshot_v3(const Keys& keys, const std::string& acc
 
 SnapshotOutcome apply_trust_snapshot_v2(const Keys& keys, const std::string& account_id) {
     auto text = keys.empty() ? std::nullopt : read_snapshot(2);
-    if (!text) return fail(NoSet::Absent);
+    if (!text) return fail(SnapshotFailure::Absent);
     auto snapshot = verify_trust_snapshot_v2(*text, {keys, account_id, base::unix_time_ms()});
-    if (!snapshot) return fail(NoSet::Absent);
+    if (!snapshot) return fail(SnapshotFailure::Absent);
 
     const TrustFloor epoch_floor = load_epoch_floor();
-    if (epoch_floor.damaged()) return fail(NoSet::Refused);
+    if (epoch_floor.damaged()) return fail(SnapshotFailure::Refused);
     if (snapshot->epoch < epoch_floor.value) {
         fmt::print(stderr,
                    "[trust] rejecting ZQ-trust-snapshot-v2 epoch={} below persisted floor={} (downgrade)\n",
                    snapshot->epoch, epoch_floor.value);
-        return fail(NoSet::Refused);
+        return fail(SnapshotFailure::Refused);
     }
     const TrustFloor acl_floor = load_acl_version_floor();
     if (acl_floor.damaged()) {
         fmt::print(stderr, "[trust] rejecting v2 because ACL-version floor is corrupt/unreadable\n");
-        return fail(NoSet::Refused);
+        return fail(SnapshotFailure::Refused);
     }
     if (snapshot->acl_version < acl_floor.value) {
         fmt::print(stderr,
                    "[trust] rejecting ZQ-trust-snapshot-v2 acl_version={} below persisted ACL floor={} "
                    "(downgrade)\n",
                    snapshot->acl_version, acl_floor.value);
-        return fail(NoSet::Refused);
+        return fail(SnapshotFailure::Refused);
     }
     if (acl_floor.state == FloorState::Present) {
         if (auto raised = raise_acl_version_floor(snapshot->acl_version); !raised) {
             fmt::print(stderr, "[trust] rejecting v2: {}\n", raised.error());
-            return fail(NoSet::Refused);
+            return fail(SnapshotFailure::Refused);
         }
     }
     raise_epoch_floor(snapshot->epoch);
@@ -147,7 +147,7 @@ bool version_2_is_required() {
 }
 
 /// Removes duplicates and lets each key control every host.
-TrustedControllerSet for_every_host(Keys keys) {
+TrustedControllerSet allow_on_all_hosts(Keys keys) {
     std::sort(keys.begin(), keys.end());
     keys.erase(std::unique(keys.begin(), keys.end()), keys.end());
     TrustedControllerSet controllers;
@@ -189,7 +189,7 @@ std::expected<TrustedControllerSet, std::string> observed_set(const EnrollmentSt
     auto version_3 = apply_trust_snapshot_v3(snapshot_keys, account);
     if (version_3) return *version_3;
     const TrustFloor epoch_floor = load_epoch_floor(), acl_floor = load_acl_version_floor();
-    if (version_3.error() == NoSet::Refused || acl_floor.damaged() || epoch_floor.damaged())
+    if (version_3.error() == SnapshotFailure::Refused || acl_floor.damaged() || epoch_floor.damaged())
         return TrustedControllerSet();
 
     bool has_seen_access_lists = acl_floor.state == FloorState::Present;
@@ -200,14 +200,14 @@ std::expected<TrustedControllerSet, std::string> observed_set(const EnrollmentSt
     auto version_2 = apply_trust_snapshot_v2(snapshot_keys, account);
     if (version_2) {
         for (const TrustedControllerEntry& entry : *version_2) keys.push_back(entry.key);
-        return for_every_host(std::move(keys));
+        return allow_on_all_hosts(std::move(keys));
     }
-    if (version_2.error() == NoSet::Refused || has_seen_access_lists) return TrustedControllerSet();
+    if (version_2.error() == SnapshotFailure::Refused || has_seen_access_lists) return TrustedControllerSet();
     if (epoch_floor.value == 0 || !version_2_is_required()) {
         TRY(Keys version_1, load_trusted_controllers_v1());
         keys.insert(keys.end(), version_1.begin(), version_1.end());
     }
-    return for_every_host(std::move(keys));
+    return allow_on_all_hosts(std::move(keys));
 }
 
 }  // namespace

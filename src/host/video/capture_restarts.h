@@ -14,9 +14,9 @@ bool is_desktop_loss(const std::optional<platform::CaptureError>& error);
 /// Limits how often a session restarts a failing capture.
 class CaptureRestarts {
  public:
-    static constexpr unsigned kMost = 2;
+    static constexpr unsigned kMax = 2;
 
-    bool exhausted() const { return in_a_row_ == kMost; }
+    bool exhausted() const { return in_a_row_ == kMax; }
     void restarted() { ++in_a_row_; }
     /// Resets the count after 30 seconds with frames, without a gap of more than three seconds.
     void frame_taken(Instant now);

@@ -16,7 +16,7 @@ using protocol::CursorShape;
 using protocol::CursorShapeChunk;
 
 constexpr Duration kFirstRepeat = 250ms;
-constexpr Duration kLongestRepeat = 8s;
+constexpr Duration kMaxRepeatInterval = 8s;
 
 std::uint32_t scaled(std::int32_t position, std::uint32_t from, std::uint32_t to) {
     const std::int64_t result = from == 0 ? position : std::int64_t{position} * to / from;
@@ -102,7 +102,7 @@ void CursorSender::repeat_shape(SessionLink& link, Instant now) {
     if (!repeat_at_) repeat_at_ = now + repeat_after_;
     if (now < *repeat_at_) return;
     send_chunks(link, base::unix_time_us());
-    repeat_after_ = std::min(2 * repeat_after_, kLongestRepeat);
+    repeat_after_ = std::min(2 * repeat_after_, kMaxRepeatInterval);
     repeat_at_ = now + repeat_after_;
 }
 

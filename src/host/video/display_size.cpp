@@ -4,7 +4,7 @@
 #include <string>
 
 #include "base/environment.h"
-#include "base/words.h"
+#include "base/strings.h"
 
 namespace quillomar::host {
 namespace {
@@ -14,7 +14,7 @@ using codec::Size;
 constexpr std::uint32_t kDefaultMaxLongEdge = 2560;
 
 std::uint32_t encodable(std::uint32_t side) {
-    return std::clamp((side + 1) & ~1U, codec::kSmallestSide, codec::kLargestSide);
+    return std::clamp((side + 1) & ~1U, codec::kSmallestSide, codec::kMaxSide);
 }
 
 }  // namespace
@@ -40,14 +40,14 @@ std::optional<PrimaryDisplayGeometry> primary_display_geometry(PlatformBackend& 
 std::uint32_t initial_max_long_edge() {
     const std::string text = base::environment("QUILLOMAR_VIDEO_INITIAL_MAX_LONG_EDGE").value_or("");
     const std::uint64_t edge = base::parse_u64(text).value_or(0);
-    const bool usable = edge >= codec::kSmallestSide && edge <= codec::kLargestSide;
+    const bool usable = edge >= codec::kSmallestSide && edge <= codec::kMaxSide;
     return usable ? static_cast<std::uint32_t>(edge) : kDefaultMaxLongEdge;
 }
 
 bool capture_native_enabled() { return base::environment("QUILLOMAR_CAPTURE_NATIVE") != "0"; }
 
 std::optional<Size> normalise_display_request(Size requested) {
-    if (std::max(requested.width, requested.height) > codec::kLargestSide) return std::nullopt;
+    if (std::max(requested.width, requested.height) > codec::kMaxSide) return std::nullopt;
     return Size{std::max(requested.width & ~1U, codec::kSmallestSide),
                 std::max(requested.height & ~1U, codec::kSmallestSide)};
 }

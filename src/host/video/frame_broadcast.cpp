@@ -3,7 +3,7 @@
 namespace quillomar::host {
 namespace {
 
-constexpr Duration kLeastBetweenFrames = 1ms;
+constexpr Duration kMinFrameInterval = 1ms;
 
 using platform::capture_error::Backpressure;
 using platform::capture_error::OsError;
@@ -41,7 +41,7 @@ void FrameBroadcast::run(std::unique_ptr<VideoStream> stream, const std::stop_to
             break;
         }
         if (last) publish(last);
-        next = std::max(next + kLeastBetweenFrames, base::monotonic_now());
+        next = std::max(next + kMinFrameInterval, base::monotonic_now());
         base::sleep_until(next, stop);
     }
     stream.reset();  // must end before the session is notified, which can start the next capture immediately

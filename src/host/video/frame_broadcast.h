@@ -33,16 +33,16 @@ class FrameBroadcast {
     std::optional<CaptureError> failure() const { return failure_.get(); }
 
     /// Wakes `waker` for each frame, and when the capture ends.
-    void wakes(std::shared_ptr<const base::Waker> waker) { frames_.wakes(std::move(waker)); }
+    void set_waker(std::shared_ptr<const base::Waker> waker) { frames_.set_waker(std::move(waker)); }
 
  private:
-    static constexpr std::size_t kMostHeld = 4;
+    static constexpr std::size_t kMaxHeld = 4;
 
     FrameBroadcast() = default;
     void run(std::unique_ptr<VideoStream> stream, const std::stop_token& stop);
     void publish(const SharedFrame& frame);
 
-    base::Channel<SharedFrame> frames_{kMostHeld};
+    base::Channel<SharedFrame> frames_{kMaxHeld};
     base::Guarded<std::optional<CaptureError>> failure_;
     base::Thread thread_;  // last member: must end before the others are destroyed
 };

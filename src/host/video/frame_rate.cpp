@@ -13,21 +13,21 @@ constexpr std::uint32_t kHopelessDelay_ms = 2000;
 
 std::uint32_t scaled_down(std::uint32_t fps, float divisor) {
     return std::clamp(static_cast<std::uint32_t>(std::lround(static_cast<float>(fps) / divisor)), 2U,
-                      FrameRate::kMost);
+                      FrameRate::kMax);
 }
 
 }  // namespace
 
-void FrameRate::tick(Instant now, const RoadCondition& road, bool dynamic) {
-    if (road.loss_permille >= RoadCondition::kNoticeableLoss) fps_before_static_.reset();
+void FrameRate::tick(Instant now, const PathCondition& path, bool dynamic) {
+    if (path.loss_permille >= PathCondition::kNoticeableLoss) fps_before_static_.reset();
     std::uint32_t fps = fps_;
     if (dynamic) {
         static_since_.reset();
         fps = std::max(fps, std::exchange(fps_before_static_, std::nullopt).value_or(0));
     }
-    fps = std::clamp(fps, 10U, kMost);
+    fps = std::clamp(fps, 10U, kMax);
 
-    const auto delay = road.delay_ms;
+    const auto delay = path.delay_ms;
     if (delay > kHopelessDelay_ms) {
         fps_before_static_.reset();
         low_delay_streak_ = 0;
@@ -38,17 +38,17 @@ void FrameRate::tick(Instant now, const RoadCondition& road, bool dynamic) {
         low_delay_streak_ = 0;
     } else if (delay) {
         const bool leap = ++low_delay_streak_ == 3;
-        fps = std::min(fps + (leap ? 6 : 1), kMost);
+        fps = std::min(fps + (leap ? 6 : 1), kMax);
         if (leap) low_delay_streak_ = 0;
     }
-    const bool slow = delay > RoadCondition::kLongDelay_ms;
+    const bool slow = delay > PathCondition::kLongDelay_ms;
     if (slow) {
-        const float divisor = static_cast<float>(*delay) / RoadCondition::kLongDelay_ms;
+        const float divisor = static_cast<float>(*delay) / PathCondition::kLongDelay_ms;
         fps = scaled_down(fps, divisor);
         if (fps_before_static_) fps_before_static_ = scaled_down(*fps_before_static_, divisor);
     }
 
-    const bool clean = road.zero_loss_streak >= 5 && road.loss_permille == 0;
+    const bool clean = path.zero_loss_streak >= 5 && path.loss_permille == 0;
     if (dynamic && !slow) fps = std::max(fps, clean ? 30U : 15U);
     if (!dynamic) {
         if (!static_since_) static_since_ = now;
@@ -58,7 +58,7 @@ void FrameRate::tick(Instant now, const RoadCondition& road, bool dynamic) {
         }
     }
     if (now - started_at_ < 1s) fps = std::min(fps, kFirstSecondFps);
-    fps_ = std::min(fps, client_cap_.value_or(kMost));
+    fps_ = std::min(fps, client_cap_.value_or(kMax));
 }
 
 }  // namespace quillomar::host

@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "base/clock.h"
-#include "host/video/road_watch.h"
+#include "host/video/path_monitor.h"
 
 namespace quillomar::host {
 
@@ -13,17 +13,17 @@ namespace quillomar::host {
 /// while there is one or the desktop doesn't change.
 class FrameRate {
  public:
-    static constexpr std::uint32_t kMost = 60;
+    static constexpr std::uint32_t kMax = 60;
 
     explicit FrameRate(Instant now) : started_at_(now) {}
 
     /// Call this before each frame. `dynamic` is true if the previous frame has changed the picture.
-    void tick(Instant now, const RoadCondition& road, bool dynamic);
+    void tick(Instant now, const PathCondition& path, bool dynamic);
     void set_client_cap(std::uint32_t cap) {
         client_cap_ = std::max(cap, 1U);
         fps_ = std::min(fps_, *client_cap_);
     }
-    void change_road() { low_delay_streak_ = 0; }
+    void reset_path() { low_delay_streak_ = 0; }
 
     std::uint32_t fps() const { return fps_; }
     std::optional<std::uint32_t> client_cap() const { return client_cap_; }

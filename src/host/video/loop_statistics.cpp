@@ -17,14 +17,14 @@ double window_seconds(Instant start, Instant now) {
 
 }  // namespace
 
-void StageTimer::charge(Instant now) {
+void StageTimer::add_elapsed_time(Instant now) {
     const Duration elapsed = std::max(now - last_switch_, Duration::zero());
     stage_us_[static_cast<std::size_t>(current_)] += base::microseconds(elapsed);
     last_switch_ = now;
 }
 
 void StageTimer::enter(LoopStage stage, Instant now) {
-    charge(now);
+    add_elapsed_time(now);
     current_ = stage;
     if (stage == LoopStage::Audio) ++iterations_;
 }
@@ -35,7 +35,7 @@ void StageTimer::add(const VideoPacer::Totals& pacer) {
 }
 
 std::string StageTimer::summary(Instant now) {
-    charge(now);
+    add_elapsed_time(now);
     const double seconds = window_seconds(window_start_, now);
     std::string text = "ms-per-second:";
     for (std::size_t i = 0; i < kStages; ++i) {
@@ -69,7 +69,7 @@ std::string FpsWindow::summary(Instant now) {
     return text;
 }
 
-void FpsWindow::final_partial(Instant now) {
+void FpsWindow::log_remaining(Instant now) {
     const bool traffic = received != 0 || queued != 0 || sent != 0 || send_failed != 0;
     const std::string text = summary(now);
     if (traffic) fmt::print(stderr, "    [fps] final partial {}\n", text);

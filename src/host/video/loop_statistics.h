@@ -40,7 +40,7 @@ class StageTimer {
  private:
     static constexpr std::size_t kStages = 11;
 
-    void charge(Instant now);
+    void add_elapsed_time(Instant now);
 
     Instant window_start_;
     Instant last_switch_;
@@ -70,7 +70,7 @@ struct FpsWindow {
     /// Returns the log message for this period, and starts the next one.
     std::string summary(Instant now);
     /// Logs the remaining counts at the end of a session, if there are any.
-    void final_partial(Instant now);
+    void log_remaining(Instant now);
 };
 
 }  // namespace quillomar::host

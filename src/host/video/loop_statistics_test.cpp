@@ -45,11 +45,11 @@ TEST(FpsWindow, ReportsThePartialLastWindow) {
     FpsWindow window(start);
     window.submitted = 1;
     testing::internal::CaptureStderr();
-    window.final_partial(start + 1s);
+    window.log_remaining(start + 1s);
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
     window.sent = 1;
     testing::internal::CaptureStderr();
-    window.final_partial(start + 2s);
+    window.log_remaining(start + 2s);
     EXPECT_TRUE(
         testing::internal::GetCapturedStderr().starts_with("    [fps] final partial window=1.0s received="));
 }

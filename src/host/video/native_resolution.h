@@ -21,7 +21,7 @@ class NativeResolution {
     void on_set_display_resolution(ByteView payload, Instant now);
     /// Carries out a delayed request. Called in each cycle of the stream loop.
     void housekeeping(Instant now);
-    Instant due() const { return requests_.due(); }
+    Instant next_due() const { return requests_.next_due(); }
     /// Call this when the controller has connected again. Sends the available modes.
     void restart();
 

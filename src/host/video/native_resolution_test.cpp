@@ -48,7 +48,7 @@ class NativeResolutionTest : public ::testing::Test {
         resolution->on_set_display_resolution(request.encode(), now);
     }
     /// Returns the display modes that the controller was sent.
-    SupportedResolutionsBody told() {
+    SupportedResolutionsBody reported_resolutions() {
         for (const Frame& frame : session.sent()) {
             if (frame.payload_type != PayloadType::ControlSupportedResolutions) continue;
             return SupportedResolutionsBody::decode(frame.payload).value();
@@ -78,9 +78,9 @@ class NativeResolutionTest : public ::testing::Test {
 };
 
 TEST_F(NativeResolutionTest, ControllerCanSwitchTheDisplayModeForTheSession) {
-    EXPECT_EQ(told().modes.size(), 3u);
+    EXPECT_EQ(reported_resolutions().modes.size(), 3u);
     ask(320, 240, 5);
-    const SupportedResolutionsBody after = told();
+    const SupportedResolutionsBody after = reported_resolutions();
     EXPECT_EQ(std::pair(after.current_width, after.original_width),
               std::pair(std::uint16_t{320}, std::uint16_t{640}));
     EXPECT_EQ(after.pixels->display_request_seq, 5);
@@ -96,29 +96,29 @@ TEST_F(NativeResolutionTest, AppliesTheLastOfManyRequests) {
     ask(320, 240, 1);
     ask(640, 384, 2);
     ask(480, 480, 3);
-    told();
+    reported_resolutions();
     now += 1999ms;
     resolution->housekeeping(now);
     EXPECT_EQ(desktop->modes->current(kDisplay)->width, 320u);
     now += 1ms;
-    EXPECT_EQ(resolution->due(), now);
+    EXPECT_EQ(resolution->next_due(), now);
     resolution->housekeeping(now);
     EXPECT_EQ(desktop->modes->current(kDisplay)->width, 480u);
-    EXPECT_EQ(told().pixels->display_request_seq, 3);
+    EXPECT_EQ(reported_resolutions().pixels->display_request_seq, 3);
 }
 
 TEST_F(NativeResolutionTest, RepeatedRequestIsAnsweredButNotAppliedAgain) {
     ask(320, 240, 5);
-    told();
+    reported_resolutions();
     ask(320, 240, 5);
-    EXPECT_EQ(told().current_width, 320);
-    EXPECT_EQ(resolution->due(), Instant::max());
+    EXPECT_EQ(reported_resolutions().current_width, 320);
+    EXPECT_EQ(resolution->next_due(), Instant::max());
 }
 
 TEST_F(NativeResolutionTest, RefusalReportsTheCurrentDisplayMode) {
-    told();
+    reported_resolutions();
     ask(1024, 768, 9);
-    const SupportedResolutionsBody refusal = told();
+    const SupportedResolutionsBody refusal = reported_resolutions();
     EXPECT_EQ(refusal.current_width, 640);
     EXPECT_EQ(refusal.pixels->display_request_seq, 9);
 }

@@ -14,40 +14,40 @@ using codec::kInitialQualityRatio;
 
 constexpr Duration kAdjustInterval = 3s;
 constexpr std::uint32_t kHarmfulLoss = 21;  // in thousandths
-constexpr std::uint32_t kMostBitrateStep_kbps = 750;
-constexpr float kRise = 1.05F;
+constexpr std::uint32_t kMaxBitrateStep_kbps = 750;
+constexpr float kIncrease = 1.05F;
 
 /// On a slow network, a coarse picture that arrives soon is better than a sharp one that arrives late.
 constexpr std::uint32_t kCoarsestQuantizer = 56;
-constexpr std::uint32_t kSlowRoad_kbps = 6000;
-constexpr Duration kFrameTime = 100ms;           // maximum sending time of a video frame
+constexpr std::uint32_t kLowBandwidth_kbps = 6000;
+constexpr Duration kMaxFrameTime = 100ms;        // maximum sending time of a video frame
 constexpr Duration kSharpeningTime = 60ms;       // shorter, because typed text may have to wait for it
 constexpr std::uint32_t kFirstPicture = 32'000;  // bytes; the parity data adds another 50 %
-constexpr std::uint32_t kMostForStill_kbps = 20'000;
+constexpr std::uint32_t kMaxForStill_kbps = 20'000;
 constexpr std::uint32_t kTimesForScaled = 3;
-constexpr std::uint64_t kMostForVideo = 24'000'000;  // bytes per second; encoders don't use more
+constexpr std::uint64_t kMaxVideoBytesPerSecond = 24'000'000;  // bytes per second; encoders don't use more
 
 EncoderSettings settings_for(codec::Size size, float ratio) {
     return codec::encoder_settings_for(size.width, size.height, ratio);
 }
 
-float delay_multiplier(const RoadCondition& road) {
-    if (road.delay_ms >= 300U) return 0.85F;
-    if (road.delay_ms >= RoadCondition::kLongDelay_ms) return 0.9F;
-    return road.delay_ms && *road.delay_ms < 50 && road.zero_loss_streak >= 3 ? kRise : 1.0F;
+float delay_multiplier(const PathCondition& path) {
+    if (path.delay_ms >= 300U) return 0.85F;
+    if (path.delay_ms >= PathCondition::kLongDelay_ms) return 0.9F;
+    return path.delay_ms && *path.delay_ms < 50 && path.zero_loss_streak >= 3 ? kIncrease : 1.0F;
 }
 
 float loss_multiplier(std::uint32_t loss_permille) {
-    if (loss_permille < RoadCondition::kNoticeableLoss) return kRise;
+    if (loss_permille < PathCondition::kNoticeableLoss) return kIncrease;
     if (loss_permille < kHarmfulLoss) return 1.0F;
     if (loss_permille <= 100) return 0.85F;
     return loss_permille <= 300 ? 0.7F : 0.5F;
 }
 
 /// Returns true if the network permits the usual quality.
-bool is_clean(const RoadCondition& road) {
-    if (road.loss_permille >= RoadCondition::kNoticeableLoss) return false;
-    return !road.delay_ms || (road.zero_loss_streak >= 5 && *road.delay_ms < RoadCondition::kLongDelay_ms);
+bool is_clean(const PathCondition& path) {
+    if (path.loss_permille >= PathCondition::kNoticeableLoss) return false;
+    return !path.delay_ms || (path.zero_loss_streak >= 5 && *path.delay_ms < PathCondition::kLongDelay_ms);
 }
 
 }  // namespace
@@ -57,19 +57,19 @@ PictureQuality::PictureQuality(codec::Size size, Instant now, float ratio_floor)
       ratio_floor_(ratio_floor),
       next_adjust_at_(now + kAdjustInterval) {}
 
-std::optional<EncoderSettings> PictureQuality::tick(Instant now, const RoadCondition& road, codec::Size size,
+std::optional<EncoderSettings> PictureQuality::tick(Instant now, const PathCondition& path, codec::Size size,
                                                     std::uint32_t fps) {
     if (now < next_adjust_at_) return std::nullopt;
     next_adjust_at_ = now + kAdjustInterval;
 
-    const float multiplier = std::min(delay_multiplier(road), loss_multiplier(road.loss_permille));
-    const bool clean = is_clean(road);
-    float ratio = std::clamp(ratio_ * multiplier, kLowestRatio, preset_max_);
+    const float multiplier = std::min(delay_multiplier(path), loss_multiplier(path.loss_permille));
+    const bool clean = is_clean(path);
+    float ratio = std::clamp(ratio_ * multiplier, kMinRatio, preset_max_);
     if (clean) ratio = std::max(ratio, std::min(preset_max_, kInitialQualityRatio));
     EncoderSettings settings = settings_for(size, ratio);
-    if (ratio > ratio_ && ratio_ > kLowestRatio) {
+    if (ratio > ratio_ && ratio_ > kMinRatio) {
         settings.target_bitrate_kbps =
-            std::min(settings.target_bitrate_kbps, settings_.target_bitrate_kbps + kMostBitrateStep_kbps);
+            std::min(settings.target_bitrate_kbps, settings_.target_bitrate_kbps + kMaxBitrateStep_kbps);
     }
     ratio_ = ratio;
     settings_ = settings;
@@ -77,43 +77,44 @@ std::optional<EncoderSettings> PictureQuality::tick(Instant now, const RoadCondi
                "    [qos] tick ratio={:.2f} target_bitrate_kbps={} consecutive_zero_loss={} net_delay_ms={} "
                "latest_loss_permille={} multiplier={:.2f} preset_min={:.2f} preset_max={:.2f} "
                "clean_link_floor_applied={} fps={}\n",
-               ratio_, settings_.target_bitrate_kbps, road.zero_loss_streak,
-               road.delay_ms ? std::to_string(*road.delay_ms) : "None", road.loss_permille, multiplier,
-               kLowestRatio, preset_max_, clean, fps);
+               ratio_, settings_.target_bitrate_kbps, path.zero_loss_streak,
+               path.delay_ms ? std::to_string(*path.delay_ms) : "None", path.loss_permille, multiplier,
+               kMinRatio, preset_max_, clean, fps);
     return settings_;
 }
 
 EncoderSettings PictureQuality::set_target_ratio(codec::Size size, float ratio) {
     // std::fmax() ignores a NaN.
-    const float target = std::fmax(ratio_floor_, std::clamp(ratio, kLowestRatio, kHighestRatio));
+    const float target = std::fmax(ratio_floor_, std::clamp(ratio, kMinRatio, kMaxRatio));
     restart_from(target, settings_for(size, target));
     return settings_;
 }
 
 void PictureQuality::restart_from(float ratio, const EncoderSettings& settings) {
-    ratio_ = preset_max_ = std::clamp(ratio, kLowestRatio, kHighestRatio);
+    ratio_ = preset_max_ = std::clamp(ratio, kMinRatio, kMaxRatio);
     settings_ = settings;
 }
 
-EncoderSettings PictureQuality::settings_on(const RoadEstimate& road, bool still, bool scaled) const {
+EncoderSettings PictureQuality::limited_settings(const BandwidthEstimator& bandwidth, bool still,
+                                                 bool scaled) const {
     EncoderSettings settings = settings_;
-    if (!road.known()) {
+    if (!bandwidth.known()) {
         settings.max_quantizer = kCoarsestQuantizer;
         settings.max_frame_bytes = kFirstPicture;
         return settings;
     }
     // Rounded, because the estimate changes all the time, and small changes aren't worth new encoder
     // settings.
-    const std::uint64_t speed = std::min(road.bytes_per_second(), kMostForVideo);
+    const std::uint64_t speed = std::min(bandwidth.bytes_per_second(), kMaxVideoBytesPerSecond);
     const std::uint64_t step = std::bit_floor(speed) / 4;
-    const auto road_kbps = static_cast<std::uint32_t>((speed & ~(step - 1)) / 125);
+    const auto bandwidth_kbps = static_cast<std::uint32_t>((speed & ~(step - 1)) / 125);
     std::uint32_t wanted_kbps = settings.target_bitrate_kbps * (scaled ? kTimesForScaled : 1);
-    if (still) wanted_kbps = std::max(wanted_kbps, kMostForStill_kbps);
-    settings.target_bitrate_kbps = std::min(wanted_kbps, road_kbps * 7 / 10);
-    settings.full_bitrate_kbps = std::min(wanted_kbps, road_kbps * 11 / 10);
-    if (road_kbps < kSlowRoad_kbps) settings.max_quantizer = kCoarsestQuantizer;
+    if (still) wanted_kbps = std::max(wanted_kbps, kMaxForStill_kbps);
+    settings.target_bitrate_kbps = std::min(wanted_kbps, bandwidth_kbps * 7 / 10);
+    settings.full_bitrate_kbps = std::min(wanted_kbps, bandwidth_kbps * 11 / 10);
+    if (bandwidth_kbps < kLowBandwidth_kbps) settings.max_quantizer = kCoarsestQuantizer;
     settings.max_frame_bytes =
-        road_kbps * static_cast<std::uint32_t>((still ? kSharpeningTime : kFrameTime) / 1ms) / 8;
+        bandwidth_kbps * static_cast<std::uint32_t>((still ? kSharpeningTime : kMaxFrameTime) / 1ms) / 8;
     return settings;
 }
 

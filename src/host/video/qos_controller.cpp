@@ -19,42 +19,42 @@ std::optional<protocol::TestDelayBody> QosController::next_probe(Instant now, st
 
 std::optional<std::uint32_t> QosController::on_probe_reply(const protocol::TestDelayBody& reply,
                                                            Instant now) {
-    const auto answer = watch_.take_reply(reply, now);
+    const auto answer = watch_.on_reply(reply, now);
     if (!answer) return std::nullopt;
-    if (answer->judged) {
-        const RoadCondition road = watch_.condition(now);
+    if (answer->loss_updated) {
+        const PathCondition path = watch_.condition(now);
         fmt::print(stderr,
                    "    [qos] probe_bitrate={}kbps net_delay={}ms loss_permille={} zero_loss={} ratio={:.2f} "
                    "bitrate={}kbps fps={}\n",
-                   reply.bitrate_kbps, answer->delay_ms, road.loss_permille, road.zero_loss_streak, ratio(),
+                   reply.bitrate_kbps, answer->delay_ms, path.loss_permille, path.zero_loss_streak, ratio(),
                    settings().target_bitrate_kbps, fps());
     }
     return answer->delay_ms;
 }
 
-void QosController::change_road(Instant now, std::uint64_t sent_bytes) {
-    watch_.change_road(now, sent_bytes);
-    rate_.change_road();
+void QosController::reset_path(Instant now, std::uint64_t sent_bytes) {
+    watch_.reset_path(now, sent_bytes);
+    rate_.reset_path();
 }
 
 std::optional<codec::EncoderSettings> QosController::tick(Instant now, codec::Size size, bool dynamic) {
-    const RoadCondition road = watch_.condition(now);
-    rate_.tick(now, road, dynamic);
-    return quality_.tick(now, road, size, fps());
+    const PathCondition path = watch_.condition(now);
+    rate_.tick(now, path, dynamic);
+    return quality_.tick(now, path, size, fps());
 }
 
 FileAllowance QosController::file_allowance(Instant now) const {
     constexpr FileAllowance kNone{0, 0}, kSmall{16'384, 65'536}, kUsual{32'768, 131'072},
         kLarge{65'536, 262'144};
-    constexpr std::uint32_t kHeavyLoss = 101;       // in thousandths
-    constexpr std::uint64_t kFastRoad = 5'000'000;  // bytes per second
+    constexpr std::uint32_t kHeavyLoss = 101;            // in thousandths
+    constexpr std::uint64_t kHighBandwidth = 5'000'000;  // bytes per second
 
     // Only the delay in addition to the usual round trip indicates congestion. A long distance or a still
     // desktop doesn't.
-    const RoadCondition condition = watch_.condition(now);
-    const Duration probe_age = road().unanswered_for(now);
+    const PathCondition condition = watch_.condition(now);
+    const Duration probe_age = bandwidth().unanswered_for(now);
     if (condition.delay_ms >= 80U || condition.loss_permille >= kHeavyLoss ||
-        probe_age - road().least_round_trip() >= 250ms) {
+        probe_age - bandwidth().min_round_trip() >= 250ms) {
         return kNone;
     }
     const std::uint32_t highest_rtt = watch_.highest_rtt_ms();
@@ -64,7 +64,7 @@ FileAllowance QosController::file_allowance(Instant now) const {
     } else if (fps() >= 54 && highest_rtt < 40 && probe_age < 120ms) {
         allowance = kLarge;
     }
-    if (road().bytes_per_second() < kFastRoad) allowance.road_bytes_per_second = road().pace();
+    if (bandwidth().bytes_per_second() < kHighBandwidth) allowance.path_bytes_per_second = bandwidth().pace();
     return allowance;
 }
 
@@ -77,8 +77,8 @@ float qos_ratio_floor() {
     float ratio = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), ratio);
     const bool usable = error == std::errc() && end == text.data() + text.size() &&
-                        ratio >= PictureQuality::kLowestRatio && ratio <= PictureQuality::kHighestRatio;
-    return usable ? ratio : PictureQuality::kLowestRatio;
+                        ratio >= PictureQuality::kMinRatio && ratio <= PictureQuality::kMaxRatio;
+    return usable ? ratio : PictureQuality::kMinRatio;
 }
 
 }  // namespace quillomar::host

@@ -5,8 +5,8 @@
 #include <string>
 
 #include "host/video/frame_rate.h"
+#include "host/video/path_monitor.h"
 #include "host/video/picture_quality.h"
-#include "host/video/road_watch.h"
 
 namespace quillomar::host {
 
@@ -16,8 +16,8 @@ struct FileAllowance {
     std::uint64_t all_transfers = 0;
     /// Sending rate on a slow network, where files use only the bandwidth that other data leaves. 0 on a fast
     /// network, where transfers control their own rate.
-    std::uint64_t road_bytes_per_second = 0;
-    DEBUG_FIELDS(FileAllowance, each_transfer, all_transfers, road_bytes_per_second)
+    std::uint64_t path_bytes_per_second = 0;
+    DEBUG_FIELDS(FileAllowance, each_transfer, all_transfers, path_bytes_per_second)
 };
 
 /// Distributes the bandwidth among the data of a session. During congestion, files are paused immediately,
@@ -35,13 +35,13 @@ class QosController {
     /// `burst` describes it.
     std::optional<protocol::TestDelayBody> next_probe(Instant now, std::uint64_t sent_bytes = 0,
                                                       const Burst& burst = {});
-    Instant due() const { return watch_.due(); }
+    Instant next_due() const { return watch_.next_due(); }
     /// Handles the answer to a probe, even a late one. Returns the current delay in addition to the minimum
     /// round trip, in milliseconds. Returns std::nullopt for other messages.
     std::optional<std::uint32_t> on_probe_reply(const protocol::TestDelayBody& reply, Instant now);
     /// Call this when the session continues over another network path. Discards the measurements of the old
     /// one.
-    void change_road(Instant now, std::uint64_t sent_bytes);
+    void reset_path(Instant now, std::uint64_t sent_bytes);
 
     /// Call this once before each frame is encoded. `dynamic` is true if the previous frame was a keyframe or
     /// a large one, or if there was none. Returns new encoder settings every three seconds.
@@ -61,11 +61,11 @@ class QosController {
     /// bandwidth is then used to sharpen it. `scaled` is true if the video is smaller than the display: text
     /// then moves by fractions of a pixel and looks different each time, which takes more data.
     codec::EncoderSettings encoder_settings(bool still, bool scaled = false) const {
-        return quality_.settings_on(road(), still, scaled);
+        return quality_.limited_settings(bandwidth(), still, scaled);
     }
     FileAllowance file_allowance(Instant now) const;
 
-    const RoadEstimate& road() const { return watch_.road(); }
+    const BandwidthEstimator& bandwidth() const { return watch_.bandwidth(); }
     std::uint32_t fps() const { return rate_.fps(); }
     std::optional<std::uint32_t> client_fps_cap() const { return rate_.client_cap(); }
     float ratio() const { return quality_.ratio(); }
@@ -74,7 +74,7 @@ class QosController {
     std::string inputs_text(bool dynamic) const;
 
  private:
-    RoadWatch watch_;
+    PathMonitor watch_;
     Instant started_at_;
     FrameRate rate_;
     PictureQuality quality_;

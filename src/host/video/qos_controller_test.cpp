@@ -14,7 +14,7 @@ struct Qos : testing::Test {
 
     Instant start{1h};
     Instant now = start;
-    QosController qos{kSize, start, PictureQuality::kLowestRatio};
+    QosController qos{kSize, start, PictureQuality::kMinRatio};
 
     /// Sends a probe, and answers it after `rtt`.
     std::optional<std::uint32_t> probe(Duration rtt, std::uint16_t loss_permille = 0) {
@@ -121,7 +121,7 @@ TEST_F(QosQuality, FollowsDelayAndLoss) {
         {0ms, 300, 0.7F}, {0ms, 301, 0.5F}, {400ms, 150, 0.7F}, {600ms, 20, 0.85F},
     };
     for (const Case& c : cases) {
-        qos = QosController(kSize, now, PictureQuality::kLowestRatio);
+        qos = QosController(kSize, now, PictureQuality::kMinRatio);
         probe(0ms, 3);  // prevents a streak without packet loss
         probe(c.second_rtt, c.loss_permille);
         now += 3s;
@@ -166,7 +166,7 @@ TEST_F(QosQuality, FollowsTheBandwidth) {
     EXPECT_EQ(qos.encoder_settings(false, true), slow)
         << "scaling doesn't raise the limits on a slow network";
 
-    qos.change_road(now, 100'000);
+    qos.reset_path(now, 100'000);
     now += 1s;
     const TestDelayBody quick = qos.next_probe(now, 200'000).value();
     now += 10ms;

@@ -29,23 +29,23 @@ Outcome<std::string> SessionVideo::apply(const codec::EncoderSettings& settings)
 
 void SessionVideo::commit(PreparedPipeline prepared) {
     applied.reset();
-    retired = Retired{std::move(pipeline.encoder)};
-    retired->capture = commit_prepared_pipeline(pipeline, qos, std::move(prepared));
-    if (retired->capture) pipeline.capture.frames->wakes(waker);
+    previous = PreviousPipeline{std::move(pipeline.encoder)};
+    previous->capture = commit_prepared_pipeline(pipeline, qos, std::move(prepared));
+    if (previous->capture) pipeline.capture.frames->set_waker(waker);
 }
 
-void SessionVideo::end_retired() {
-    if (!retired) return;
-    if (retired->capture) {
+void SessionVideo::release_previous() {
+    if (!previous) return;
+    if (previous->capture) {
         fmt::print(stderr, "    [video-rebuild] retired old owned capture rig after new keyframe send\n");
     }
-    retire(source, std::move(retired->capture), std::move(retired->encoder));
-    retired.reset();
+    release_in_background(source, std::move(previous->capture), std::move(previous->encoder));
+    previous.reset();
 }
 
 Outcome<CaptureFailure> SessionVideo::restart_capture() {
     TRY(pipeline.capture, start_capture(source, pipeline.capture.size));
-    pipeline.capture.frames->wakes(waker);
+    pipeline.capture.frames->set_waker(waker);
     return {};
 }
 

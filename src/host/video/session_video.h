@@ -32,11 +32,11 @@ struct SessionVideo {
     bool scaled = false;  ///< the video is smaller than the display
 
     /// The encoder and capture before the last change of the pipeline.
-    struct Retired {
+    struct PreviousPipeline {
         std::unique_ptr<codec::VideoEncoder> encoder;
         std::optional<CaptureSession> capture = {};  ///< std::nullopt if the capture is still in use
     };
-    std::optional<Retired> retired = {};
+    std::optional<PreviousPipeline> previous = {};
     base::CooldownGate keyframe_requests{250ms};
     /// Current encoder settings; std::nullopt for a new encoder.
     std::optional<codec::EncoderSettings> applied = {};
@@ -54,7 +54,7 @@ struct SessionVideo {
     void commit(PreparedPipeline prepared);
     /// Releases the previous encoder and capture. Call this when the keyframe of the new pipeline has been
     /// sent.
-    void end_retired();
+    void release_previous();
     /// Restarts the capture after it has failed.
     Outcome<CaptureFailure> restart_capture();
 };

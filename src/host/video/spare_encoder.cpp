@@ -14,39 +14,39 @@ constexpr std::size_t kBytesPerPixel = 100;  // memory that a VP9 encoder has al
 
 SpareEncoder::Built build_with_memory(const RebuildTarget& target) {
     if (target.codec == VideoCodec::Vp9)
-        base::fetch_memory(std::size_t{target.size.width} * target.size.height * kBytesPerPixel);
+        base::prefault_memory(std::size_t{target.size.width} * target.size.height * kBytesPerPixel);
     return build_video_encoder(target);
 }
 
 void SpareEncoder::prepare(const RebuildTarget& target, Instant now) {
-    order_.change([&](std::optional<Order>& order) {
-        if (order) return;
-        order = Order{target, now};
-        auto work = [build = build_, target, result = order->result] { result->send(build(target)); };
+    pending_.change([&](std::optional<PendingEncoder>& pending) {
+        if (pending) return;
+        pending = PendingEncoder{target, now};
+        auto work = [build = build_, target, result = pending->result] { result->send(build(target)); };
         auto thread = base::Thread::start("spare-encoder", std::move(work));
         if (thread) return thread->detach();
-        order.reset();
+        pending.reset();
     });
 }
 
-void SpareEncoder::tidy(Instant now) {
-    std::optional<Order> expired;  // released outside the lock
-    order_.change([&](std::optional<Order>& order) {
-        if (order && now - order->since >= kKept) expired = std::exchange(order, std::nullopt);
+void SpareEncoder::release_expired(Instant now) {
+    std::optional<PendingEncoder> expired;  // released outside the lock
+    pending_.change([&](std::optional<PendingEncoder>& pending) {
+        if (pending && now - pending->since >= kLifetime) expired = std::exchange(pending, std::nullopt);
     });
     expired.reset();
     const bool memory_expired = ended_at_.change([&](std::optional<Instant>& ended_at) {
-        return ended_at && now - *ended_at >= kKept && std::exchange(ended_at, std::nullopt);
+        return ended_at && now - *ended_at >= kLifetime && std::exchange(ended_at, std::nullopt);
     });
-    if (memory_expired) base::give_back_memory();
+    if (memory_expired) base::trim_heap();
 }
 
 SpareEncoder::Built SpareEncoder::take(const RebuildTarget& target) {
-    const auto order = order_.change([&](std::optional<Order>& spare) {
+    const auto pending = pending_.change([&](std::optional<PendingEncoder>& spare) {
         return spare && spare->target.same_picture(target) ? std::exchange(spare, std::nullopt)
                                                            : std::nullopt;
     });
-    return order ? *order->result->recv() : build_(target);
+    return pending ? *pending->result->recv() : build_(target);
 }
 
 }  // namespace quillomar::host

@@ -25,7 +25,7 @@ class SpareEncoder {
     using Built = std::expected<std::unique_ptr<codec::VideoEncoder>, std::string>;
     using Build = std::function<Built(const RebuildTarget&)>;
 
-    static constexpr Duration kKept = 10s;
+    static constexpr Duration kLifetime = 10s;
 
     explicit SpareEncoder(Build build = build_with_memory) : build_(std::move(build)) {}
 
@@ -33,20 +33,20 @@ class SpareEncoder {
     void prepare(const RebuildTarget& target, Instant now);
     void session_ended(Instant now) { ended_at_.set(now); }
     /// Releases the encoder and the memory if they haven't been used in time.
-    void tidy(Instant now);
+    void release_expired(Instant now);
 
     /// Returns the prepared encoder. Blocks until it is ready. If none was prepared for this video, builds a
     /// new one.
     Built take(const RebuildTarget& target);
 
  private:
-    struct Order {
+    struct PendingEncoder {
         RebuildTarget target;
         Instant since;
         std::shared_ptr<base::Channel<Built>> result = std::make_shared<base::Channel<Built>>();
     };
     const Build build_;
-    base::Guarded<std::optional<Order>> order_;
+    base::Guarded<std::optional<PendingEncoder>> pending_;
     base::Guarded<std::optional<Instant>> ended_at_;
 };
 

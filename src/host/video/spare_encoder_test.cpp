@@ -23,12 +23,12 @@ TEST(SpareEncoder, IsCreatedOnceForAnyNumberOfControllers) {
     spare.prepare(kTarget, start);
     while (*count < 3) std::this_thread::yield();
     EXPECT_EQ(taken(kOther), "encoder 4");
-    spare.tidy(start + SpareEncoder::kKept - 1ms);
+    spare.release_expired(start + SpareEncoder::kLifetime - 1ms);
     EXPECT_EQ(taken(kTarget), "encoder 3");
 
     spare.prepare(kTarget, start);
     while (*count < 5) std::this_thread::yield();
-    spare.tidy(start + SpareEncoder::kKept);
+    spare.release_expired(start + SpareEncoder::kLifetime);
     EXPECT_EQ(taken(kTarget), "encoder 6") << "the prepared encoder has expired";
 }
 

@@ -92,7 +92,7 @@ void StreamStatistics::report(const VideoPacer::Totals& pacer, const QosControll
 
 StreamSummary StreamStatistics::finish(const VideoPacer::Totals& pacer, std::string reason, Instant now) {
     add(pacer);
-    fps.final_partial(now);
+    fps.log_remaining(now);
     const double elapsed = seconds(now - started_);
     fmt::print("    video stream done: {} frames in {:.2f}s ({:.1f} fps, {:.1f} kB/s wire)\n", frames_,
                elapsed, static_cast<double>(frames_) / elapsed,

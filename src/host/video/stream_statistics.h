@@ -24,10 +24,11 @@ struct StreamSummary {
 
 /// The reason why a session failed, as a message for the log.
 struct SessionFailure {
-    SessionFailure(std::string why, bool of_stranger = false) : text(std::move(why)), stranger(of_stranger) {}
+    SessionFailure(std::string why, bool was_never_admitted = false)
+        : text(std::move(why)), never_admitted(was_never_admitted) {}
 
     std::string text;
-    bool stranger;  ///< the controller was never admitted
+    bool never_admitted;  ///< the controller was never admitted
 };
 using SessionOutcome = std::expected<StreamSummary, SessionFailure>;
 

@@ -27,7 +27,7 @@ float quality_ratio(const VideoOptionsBody& options) {
     return static_cast<float>(options.ratio_milli) / 1000;
 }
 
-constexpr Duration kDisplayLookEvery = 1s;
+constexpr Duration kDisplayCheckInterval = 1s;
 
 /// Returns the requested codec, or the current one if this host can't encode with the requested one.
 VideoCodec usable_codec(VideoCodec wanted, VideoCodec live) {
@@ -63,12 +63,12 @@ void choose_codec(RebuildTarget& target, const VideoOptionsBody& options) {
 VideoOptions::VideoOptions(SessionLink& link, SessionVideo& video)
     : link_(link),
       video_(video),
-      goal_(running(video.pipeline, video.qos.ratio())),
-      live_ratio_(goal_.quality_ratio),
-      room_(goal_.size),
+      target_(running(video.pipeline, video.qos.ratio())),
+      applied_ratio_(target_.quality_ratio),
+      available_size_(target_.size),
       display_(primary_display_geometry(*video.source.backend)) {}
 
-bool VideoOptions::runs(const RebuildTarget& target) const {
+bool VideoOptions::is_running(const RebuildTarget& target) const {
     return target.same_picture(running(video_.pipeline, 0));
 }
 
@@ -79,7 +79,8 @@ std::uint32_t VideoOptions::long_edge() const {
 Size VideoOptions::wanted_size() const {
     const auto display = primary_display_geometry(*video_.source.backend);
     const Size full =
-        display ? codec::fit_capture_size(display->encode, room_, capture_native_enabled()) : room_;
+        display ? codec::fit_capture_size(display->encode, available_size_, capture_native_enabled())
+                : available_size_;
     return codec::limit_long_edge(full, long_edge()).size;
 }
 
@@ -92,22 +93,22 @@ StreamStep VideoOptions::on_video_options(ByteView payload, Instant now) {
 
 StreamStep VideoOptions::take(const VideoOptionsBody& options, Instant now) {
     if (options.max_fps_milli != 0) {
-        video_.qos.set_client_fps_cap(std::min((options.max_fps_milli + 999U) / 1000, FrameRate::kMost));
+        video_.qos.set_client_fps_cap(std::min((options.max_fps_milli + 999U) / 1000, FrameRate::kMax));
     }
     max_long_edge_ = options.max_long_edge;
-    RebuildTarget target{goal_.display, wanted_size(), quality_ratio(options), video_.pipeline.codec};
+    RebuildTarget target{target_.display, wanted_size(), quality_ratio(options), video_.pipeline.codec};
     choose_codec(target, options);
     const std::string picture = fmt::format("target_codec={} target_dims={}x{}", base::debug(target.codec),
                                             target.size.width, target.size.height);
     const std::string limits =
         fmt::format("max_long_edge={} effective_long_edge={}", max_long_edge_, long_edge());
 
-    if (runs(target)) {
-        goal_ = target;
+    if (is_running(target)) {
+        target_ = target;
         TRY_DO(apply_quality());
         log_applied(options);
-    } else if (target.same_picture(goal_)) {
-        goal_.quality_ratio = target.quality_ratio;
+    } else if (target.same_picture(target_)) {
+        target_.quality_ratio = target.quality_ratio;
         fmt::print(stderr,
                    "    [video-options] rebuild skipped: same target as the rebuild already requested {} {} "
                    "live_dims={}x{}\n",
@@ -129,9 +130,9 @@ StreamStep VideoOptions::take(const VideoOptionsBody& options, Instant now) {
 /// Applies the requested quality if it has changed. If controllers repeat their options, for example to
 /// request a keyframe, the quality stays as it was adjusted to the network.
 StreamStep VideoOptions::apply_quality() {
-    if (std::exchange(live_ratio_, goal_.quality_ratio) == goal_.quality_ratio) return {};
+    if (std::exchange(applied_ratio_, target_.quality_ratio) == target_.quality_ratio) return {};
     const Size size = video_.pipeline.size;
-    const auto settings = video_.qos.set_target_ratio(size, goal_.quality_ratio);
+    const auto settings = video_.qos.set_target_ratio(size, target_.quality_ratio);
     if (auto applied = video_.apply(settings); !applied)
         return fail("video-options quality: " + applied.error());
     return {};
@@ -143,14 +144,14 @@ void VideoOptions::log_applied(const VideoOptionsBody& options) const {
     fmt::print(stderr,
                "    [video-options] applied preset={} ratio_cap={:.2f} codec={} max_long_edge={} dims={}x{} "
                "bitrate={}kbps q={}..{} client_fps_cap={}\n",
-               base::debug(options.preset), goal_.quality_ratio, base::debug(live.codec), max_long_edge_,
+               base::debug(options.preset), target_.quality_ratio, base::debug(live.codec), max_long_edge_,
                live.size.width, live.size.height, settings.target_bitrate_kbps, settings.min_quantizer,
                settings.max_quantizer, base::debug(video_.qos.client_fps_cap()));
 }
 
 /// Requests a new pipeline. If the last change was too recent, delays the request and returns false.
 bool VideoOptions::change_picture(const RebuildTarget& target, RebuildReason reason, Instant now) {
-    goal_ = target;
+    target_ = target;
     const auto due = changes_.request(now, {target, reason});
     if (due) prepare(*due);
     return due.has_value();
@@ -180,7 +181,7 @@ StreamStep VideoOptions::on_display_hint(ByteView payload, Instant now) {
     const auto room = normalise_display_request({hint->logical_width, hint->logical_height});
     const auto display = primary_display_geometry(*video_.source.backend);
     if (room && !first && !repeated) {
-        room_ = *room;
+        available_size_ = *room;
         resize(wanted_size(), hint->reason, now);
     }
     const Size size = video_.pipeline.size;
@@ -198,14 +199,14 @@ StreamStep VideoOptions::on_display_hint(ByteView payload, Instant now) {
 }
 
 void VideoOptions::resize(Size size, protocol::DisplayHintReason reason, Instant now) {
-    RebuildTarget target = goal_;
+    RebuildTarget target = target_;
     target.size = size;
-    if (runs(target)) goal_ = target;
-    if (target.same_picture(goal_)) return;
+    if (is_running(target)) target_ = target;
+    if (target.same_picture(target_)) return;
 
     const std::string what = fmt::format("target {}x{} ({})", size.width, size.height, base::debug(reason));
     if (reason == protocol::DisplayHintReason::WindowResize) {
-        goal_ = target;
+        target_ = target;
         changes_.defer_for_settle(now, {target, RebuildReason::DisplayResize});
         fmt::print(stderr, "    [resize] mid-stream hint settling for {}ms: {}\n", changes_.kSettleTime / 1ms,
                    what);
@@ -219,24 +220,24 @@ void VideoOptions::resize(Size size, protocol::DisplayHintReason reason, Instant
 
 Size VideoOptions::show_whole_display(Instant now) {
     max_long_edge_ = 0;
-    video_.default_long_edge = codec::kLargestSide;
-    room_ = {codec::kLargestSide, codec::kLargestSide};
+    video_.default_long_edge = codec::kMaxSide;
+    available_size_ = {codec::kMaxSide, codec::kMaxSide};
     display_.reset();
-    follow_display(now);
-    return goal_.size;
+    adapt_to_display(now);
+    return target_.size;
 }
 
 /// Adapts the video to a changed display mode or another primary display, even if a local user has made the
 /// change. Sends the display's area to the controller, which needs it for the pointer.
-void VideoOptions::follow_display(Instant now) {
-    next_display_look_ = now + kDisplayLookEvery;
+void VideoOptions::adapt_to_display(Instant now) {
+    next_display_check_ = now + kDisplayCheckInterval;
     const auto display = primary_display_geometry(*video_.source.backend);
     if (!display || display == display_) return;
     display_ = display;
-    RebuildTarget target = goal_;
+    RebuildTarget target = target_;
     target.display = display->id;
     target.size = wanted_size();
-    if (!target.same_picture(goal_)) change_picture(target, RebuildReason::OsResolutionChange, now);
+    if (!target.same_picture(target_)) change_picture(target, RebuildReason::OsResolutionChange, now);
     const auto sent = send_display_capability_ack(link_, {}, target.size, AckResult::AcceptedExact,
                                                   display->area, "native-resolution display rect refresh");
     if (sent) return;
@@ -251,9 +252,9 @@ StreamStep VideoOptions::housekeeping(Instant now) {
             "[session] no replacement display hint in window (skipped 0); keeping {}x{} and streaming on\n",
             video_.pipeline.size.width, video_.pipeline.size.height);
     }
-    if (now >= next_display_look_) follow_display(now);
+    if (now >= next_display_check_) adapt_to_display(now);
     video_.scaled = display_ && display_->encode != video_.pipeline.size;
-    if (auto due = changes_.poll(now); due && due->target.same_picture(goal_)) {
+    if (auto due = changes_.poll(now); due && due->target.same_picture(target_)) {
         if (due->reason == RebuildReason::DisplayResize) due->reason = RebuildReason::CoalescedVideoRebuild;
         prepare(*due);
         fmt::print(stderr, "    [video-rebuild] async coalesced target requested codec={} dims={}x{}\n",
@@ -265,15 +266,15 @@ StreamStep VideoOptions::housekeeping(Instant now) {
     }
     auto result = video_.rebuild.poll_ready(video_.pipeline.capture);
     if (!result) return {};
-    return take_prepared(*std::move(result), now);
+    return on_pipeline_ready(*std::move(result), now);
 }
 
-StreamStep VideoOptions::take_prepared(RebuildResult result, Instant now) {
-    if (!result.pipeline) return keep_running(result);
+StreamStep VideoOptions::on_pipeline_ready(RebuildResult result, Instant now) {
+    if (!result.pipeline) return on_preparation_failed(result);
     PreparedPipeline& prepared = *result.pipeline;
     // The controller has requested something else in the meantime.
-    if (!prepared.target.same_picture(goal_)) {
-        retire(video_.source, std::move(prepared.capture), std::move(prepared.encoder));
+    if (!prepared.target.same_picture(target_)) {
+        release_in_background(video_.source, std::move(prepared.capture), std::move(prepared.encoder));
         return {};
     }
 
@@ -282,7 +283,7 @@ StreamStep VideoOptions::take_prepared(RebuildResult result, Instant now) {
                                      rebuild_reason_text(result.reason)));
     video_.commit(std::move(prepared));
     changes_.applied(now);
-    live_ratio_ = result.target.quality_ratio;
+    applied_ratio_ = result.target.quality_ratio;
     TRY_DO(apply_quality());
 
     const VideoPipeline& live = video_.pipeline;
@@ -298,13 +299,13 @@ StreamStep VideoOptions::take_prepared(RebuildResult result, Instant now) {
 }
 
 /// Keeps the current pipeline, but applies the requested quality.
-StreamStep VideoOptions::keep_running(const RebuildResult& failed) {
+StreamStep VideoOptions::on_preparation_failed(const RebuildResult& failed) {
     fmt::print(stderr, "    [video-rebuild] async prepare failed, keeping current stream alive: {}\n",
                failed.pipeline.error());
-    if (!failed.target.same_picture(goal_)) return {};
+    if (!failed.target.same_picture(target_)) return {};
     // Makes the next check try again.
     if (failed.reason == RebuildReason::OsResolutionChange) display_.reset();
-    goal_ = running(video_.pipeline, goal_.quality_ratio);
+    target_ = running(video_.pipeline, target_.quality_ratio);
     return apply_quality();
 }
 

@@ -36,9 +36,9 @@ class VideoOptions {
     /// stream loop.
     StreamStep housekeeping(Instant now);
     /// Returns the time at which housekeeping() must be called, unless a new pipeline is ready earlier.
-    Instant due() const {
-        return std::min({first_hint_until_.value_or(Instant::max()), next_display_look_, changes_.due(),
-                         video_.keyframe_requests.due()});
+    Instant next_due() const {
+        return std::min({first_hint_until_.value_or(Instant::max()), next_display_check_, changes_.next_due(),
+                         video_.keyframe_requests.next_due()});
     }
 
     /// Call this when the controller has connected again. Its first hint doesn't change the size of the
@@ -61,24 +61,24 @@ class VideoOptions {
     bool change_picture(const RebuildTarget& target, RebuildReason reason, Instant now);
     void prepare(const Change& change);
     void resize(codec::Size size, protocol::DisplayHintReason reason, Instant now);
-    void follow_display(Instant now);
+    void adapt_to_display(Instant now);
     void request_keyframe(Instant now);
 
-    StreamStep take_prepared(RebuildResult result, Instant now);
-    StreamStep keep_running(const RebuildResult& failed);
+    StreamStep on_pipeline_ready(RebuildResult result, Instant now);
+    StreamStep on_preparation_failed(const RebuildResult& failed);
 
-    bool runs(const RebuildTarget& target) const;
+    bool is_running(const RebuildTarget& target) const;
     std::uint32_t long_edge() const;
     codec::Size wanted_size() const;
 
     SessionLink& link_;
     SessionVideo& video_;
 
-    RebuildTarget goal_;  ///< the video after all requested changes
-    float live_ratio_;    ///< the last quality that was requested from the running encoder
-    codec::Size room_;    ///< the size that the controller can show
+    RebuildTarget target_;        ///< the video after all requested changes
+    float applied_ratio_;         ///< the last quality that was requested from the running encoder
+    codec::Size available_size_;  ///< the size that the controller can show
     std::optional<PrimaryDisplayGeometry> display_;  ///< the display when the video was last adapted to it
-    Instant next_display_look_;
+    Instant next_display_check_;
     std::uint16_t max_long_edge_ = 0;  ///< set by the controller; 0 if there is no limit
     base::RequestCoalescer<Change> changes_{250ms};
     std::uint32_t size_changes_ = 0;

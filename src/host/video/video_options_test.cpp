@@ -58,8 +58,8 @@ class VideoOptionsTest : public ::testing::Test {
     }
 
     /// Runs the housekeeping until a new pipeline is in use. Returns false if there is none in time.
-    bool swaps(Duration patience = 5s) {
-        const Instant deadline = base::monotonic_now() + patience;
+    bool swaps(Duration timeout = 5s) {
+        const Instant deadline = base::monotonic_now() + timeout;
         while (base::monotonic_now() < deadline) {
             EXPECT_TRUE(options.housekeeping(now));
             for (const Frame& frame : session.sent()) {

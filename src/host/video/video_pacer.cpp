@@ -13,12 +13,12 @@
 namespace quillomar::host {
 namespace {
 
-constexpr std::size_t kMostAtOnce = 64;
+constexpr std::size_t kMaxPacketsAtOnce = 64;
 /// As long as the bandwidth is unknown, a probe is sent after this many bytes. On a slow network, a later
 /// probe would get lost together with the data.
-constexpr std::uint64_t kFirstQuestion = 12'000;
-constexpr std::uint64_t kMostBlindly = 100'000;  // bytes that are sent before the answer to the probe
-constexpr Duration kLongestAnswer = 500ms;       // maximum time to wait for the answer
+constexpr std::uint64_t kBytesBeforeProbe = 12'000;
+constexpr std::uint64_t kMaxUnansweredBytes = 100'000;  // bytes that are sent before the answer to the probe
+constexpr Duration kAnswerTimeout = 500ms;              // maximum time to wait for the answer
 
 }  // namespace
 
@@ -34,10 +34,10 @@ struct VideoPacer::Shared {
 
     base::Channel<Burst> bursts{1};
 
-    std::atomic<std::uint64_t> bytes_per_second = RoadEstimate::kFirstBytesPerSecond;
+    std::atomic<std::uint64_t> bytes_per_second = BandwidthEstimator::kFirstBytesPerSecond;
 
-    std::atomic<bool> road_known = false;
-    base::Channel<std::monostate> road_answers{1};
+    std::atomic<bool> bandwidth_known = false;
+    base::Channel<std::monostate> answers{1};
 
     std::atomic<std::uint64_t> queued_bytes = 0;
     std::atomic<std::uint64_t> queued_repair_bytes = 0;
@@ -54,16 +54,16 @@ struct VideoPacer::Shared {
     std::stop_token stop;
     std::uint32_t failures_in_a_row = 0;
     PacingSchedule schedule{base::monotonic_now()};
-    Burst blind;  ///< sent since the last wait for an answer
-    bool asked = false;
+    Burst unconfirmed;  ///< sent since the last wait for an answer
+    bool probe_triggered = false;
 
     void sleep_until(Instant due);
-    void wait_for_road();
+    void wait_for_answer();
     bool send_run(std::span<const ByteView> packets, const base::SocketAddress& destination,
                   HostSender& sender);
     void send(const Job& job, HostSender& sender);
     void send_repairs(HostSender& sender);
-    void leave_queue(const Job& job, std::size_t packets, std::size_t bytes);
+    void subtract_from_queue(const Job& job, std::size_t packets, std::size_t bytes);
     void discard(const Job& job, std::size_t sent_packets);
 };
 
@@ -74,13 +74,14 @@ void VideoPacer::Shared::sleep_until(Instant due) {
     slept_us += base::microseconds(base::monotonic_now() - started);
 }
 
-void VideoPacer::Shared::wait_for_road() {
-    if (road_known) return;
-    if (!asked && blind.bytes >= kFirstQuestion) asked = bursts.try_send(Burst(blind)) == base::Sent::Ok;
-    if (blind.bytes < kMostBlindly) return;
-    bursts.try_send(std::exchange(blind, {}));  // triggers a probe
+void VideoPacer::Shared::wait_for_answer() {
+    if (bandwidth_known) return;
+    if (!probe_triggered && unconfirmed.bytes >= kBytesBeforeProbe)
+        probe_triggered = bursts.try_send(Burst(unconfirmed)) == base::Sent::Ok;
+    if (unconfirmed.bytes < kMaxUnansweredBytes) return;
+    bursts.try_send(std::exchange(unconfirmed, {}));  // triggers a probe
     const Instant started = base::monotonic_now();
-    (void)road_answers.recv_until(started + kLongestAnswer, stop);
+    (void)answers.recv_until(started + kAnswerTimeout, stop);
     slept_us += base::microseconds(base::monotonic_now() - started);
 }
 
@@ -103,7 +104,7 @@ bool VideoPacer::Shared::send_run(std::span<const ByteView> packets, const base:
     return all_sent;
 }
 
-void VideoPacer::Shared::leave_queue(const Job& job, std::size_t packets, std::size_t bytes) {
+void VideoPacer::Shared::subtract_from_queue(const Job& job, std::size_t packets, std::size_t bytes) {
     queued_bytes -= bytes;
     if (!job.fresh) queued_repair_bytes -= bytes;
     queued_packets -= packets;
@@ -112,16 +113,16 @@ void VideoPacer::Shared::leave_queue(const Job& job, std::size_t packets, std::s
 void VideoPacer::Shared::discard(const Job& job, std::size_t sent_packets) {
     std::size_t bytes = 0;
     for (std::size_t i = sent_packets; i < job.batch.size(); ++i) bytes += job.batch[i].size();
-    leave_queue(job, job.batch.size() - sent_packets, bytes);
+    subtract_from_queue(job, job.batch.size() - sent_packets, bytes);
 }
 
 void VideoPacer::Shared::send(const Job& job, HostSender& sender) {
-    std::array<ByteView, kMostAtOnce> run;
+    std::array<ByteView, kMaxPacketsAtOnce> run;
     bool all_sent = true;
     for (std::size_t next = 0; next < job.batch.size();) {
         if (job.fresh) send_repairs(sender);
-        if (!failed) wait_for_road();
-        if (!failed && schedule.must_wait(base::monotonic_now())) sleep_until(schedule.due());
+        if (!failed) wait_for_answer();
+        if (!failed && schedule.must_wait(base::monotonic_now())) sleep_until(schedule.next_due());
         if (failed || stop.stop_requested()) {
             discard(job, next);
             if (!all_sent) ++frames_failed;
@@ -129,16 +130,16 @@ void VideoPacer::Shared::send(const Job& job, HostSender& sender) {
         }
         const Instant now = base::monotonic_now();
         const std::uint64_t pace = bytes_per_second;
-        if (blind.bytes == 0) blind.began = now;
+        if (unconfirmed.bytes == 0) unconfirmed.started_at = now;
         std::size_t count = 0, bytes = 0;
         do {
             run[count] = job.batch[next++];
             bytes += run[count].size();
             schedule.sent(run[count++].size(), now, pace);
         } while (count < run.size() && next < job.batch.size() && !schedule.must_wait(now));
-        blind.bytes += bytes;
+        unconfirmed.bytes += bytes;
         all_sent &= send_run(std::span(run).first(count), job.destination, sender);
-        leave_queue(job, count, bytes);
+        subtract_from_queue(job, count, bytes);
     }
     if (!job.fresh || job.batch.empty()) return;
     ++(all_sent ? frames_sent : frames_failed);
@@ -153,7 +154,7 @@ void VideoPacer::run(Shared& shared, HostSender sender, std::stop_token stop) {
     shared.stop = std::move(stop);
     Burst burst;
     while (const auto job = shared.jobs.recv()) {
-        if (burst.bytes == 0) burst.began = base::monotonic_now();
+        if (burst.bytes == 0) burst.started_at = base::monotonic_now();
         burst.bytes += job->batch.bytes();
         shared.send(*job, sender);
         shared.send_repairs(sender);
@@ -175,8 +176,8 @@ VideoPacer::Submitted VideoPacer::submit(PacketBatch batch, const base::SocketAd
     const std::uint64_t bytes = batch.bytes();
     const std::uint64_t packets = batch.size();
     if (shared_->jobs.closed()) return Submitted::Gone;
-    if (shared_->queued_bytes + bytes > kMostBytes || shared_->queued_packets + packets > kMostPackets ||
-        (!fresh && shared_->queued_repair_bytes + bytes > kMostRepairBytes)) {
+    if (shared_->queued_bytes + bytes > kMaxBytes || shared_->queued_packets + packets > kMaxPackets ||
+        (!fresh && shared_->queued_repair_bytes + bytes > kMaxRepairBytes)) {
         return Submitted::OverBudget;
     }
     shared_->queued_bytes += bytes;
@@ -195,18 +196,20 @@ std::uint64_t VideoPacer::queued_fresh_bytes() const {
 }
 
 std::uint64_t VideoPacer::repair_budget() const {
-    const std::uint64_t queued = std::min<std::uint64_t>(shared_->queued_bytes, kMostBytes);
-    const std::uint64_t repairs = std::min<std::uint64_t>(shared_->queued_repair_bytes, kMostRepairBytes);
-    return std::min(kMostBytes - queued, kMostRepairBytes - repairs);
+    const std::uint64_t queued = std::min<std::uint64_t>(shared_->queued_bytes, kMaxBytes);
+    const std::uint64_t repairs = std::min<std::uint64_t>(shared_->queued_repair_bytes, kMaxRepairBytes);
+    return std::min(kMaxBytes - queued, kMaxRepairBytes - repairs);
 }
 
 std::optional<Burst> VideoPacer::take_burst() { return shared_->bursts.try_recv(); }
 
-void VideoPacer::wakes(std::shared_ptr<const base::Waker> waker) { shared_->bursts.wakes(std::move(waker)); }
+void VideoPacer::set_waker(std::shared_ptr<const base::Waker> waker) {
+    shared_->bursts.set_waker(std::move(waker));
+}
 
-void VideoPacer::set_pace(std::uint64_t bytes_per_second, bool road_known) {
+void VideoPacer::set_pace(std::uint64_t bytes_per_second, bool bandwidth_known) {
     shared_->bytes_per_second = bytes_per_second;
-    if (road_known && !shared_->road_known.exchange(true)) shared_->road_answers.try_send({});
+    if (bandwidth_known && !shared_->bandwidth_known.exchange(true)) shared_->answers.try_send({});
 }
 
 bool VideoPacer::failed() const { return shared_->failed; }

@@ -10,10 +10,10 @@
 
 #include "base/channel.h"
 #include "base/thread.h"
+#include "host/link/bandwidth_estimator.h"
 #include "host/link/host_socket.h"
 #include "host/link/pacing_schedule.h"
 #include "host/link/packet_batch.h"
-#include "host/link/road_estimate.h"
 
 namespace quillomar::host {
 
@@ -21,9 +21,9 @@ namespace quillomar::host {
 /// as fast as the network permits. The packets of a large frame are spread over time, to avoid bursts.
 class VideoPacer {
  public:
-    static constexpr std::uint64_t kMostBytes = 32 * 1024 * 1024;
-    static constexpr std::uint64_t kMostRepairBytes = 2 * 1024 * 1024;
-    static constexpr std::uint64_t kMostPackets = 32'768;
+    static constexpr std::uint64_t kMaxBytes = 32 * 1024 * 1024;
+    static constexpr std::uint64_t kMaxRepairBytes = 2 * 1024 * 1024;
+    static constexpr std::uint64_t kMaxPackets = 32'768;
     static constexpr std::uint32_t kFailureLimit = 3;  ///< consecutive failures
 
     /// Calls abort(). A thread that is still blocked in a send ends on its own.
@@ -41,10 +41,10 @@ class VideoPacer {
     std::uint64_t queued_fresh_bytes() const;
     /// Returns a large burst after which a probe should be sent, if there is one. Each burst wakes the waker.
     std::optional<Burst> take_burst();
-    void wakes(std::shared_ptr<const base::Waker> waker);
+    void set_waker(std::shared_ptr<const base::Waker> waker);
     /// Sets the sending rate. As long as the bandwidth is unknown, only a part of a large frame is sent, and
     /// the rest waits for the answer to a probe, because a slow network would lose most of it.
-    void set_pace(std::uint64_t bytes_per_second, bool road_known = true);
+    void set_pace(std::uint64_t bytes_per_second, bool bandwidth_known = true);
     /// Returns how many bytes of repairs submit() would accept now.
     std::uint64_t repair_budget() const;
 

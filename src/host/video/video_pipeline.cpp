@@ -105,13 +105,13 @@ std::optional<CaptureSession> commit_prepared_pipeline(VideoPipeline& live, QosC
     return std::exchange(live.capture, *std::move(prepared.capture));
 }
 
-void retire(const CaptureSource& source, std::optional<CaptureSession> capture,
-            std::unique_ptr<codec::VideoEncoder> encoder) {
+void release_in_background(const CaptureSource& source, std::optional<CaptureSession> capture,
+                           std::unique_ptr<codec::VideoEncoder> encoder) {
     auto end = [backend = source.backend, capture = std::move(capture),
                 encoder = std::move(encoder)]() mutable {
         capture.reset();  // must end before its backend is released
         encoder.reset();
-        base::give_back_memory();
+        base::trim_heap();
     };
     if (auto thread = base::Thread::start("capture-end", std::move(end))) thread->detach();
 }

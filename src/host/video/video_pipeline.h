@@ -92,7 +92,7 @@ std::optional<CaptureSession> commit_prepared_pipeline(VideoPipeline& live, QosC
                                                        PreparedPipeline prepared);
 
 /// Releases a capture and an encoder on a separate thread, because ending a capture can take some time.
-void retire(const CaptureSource& source, std::optional<CaptureSession> capture,
-            std::unique_ptr<codec::VideoEncoder> encoder);
+void release_in_background(const CaptureSource& source, std::optional<CaptureSession> capture,
+                           std::unique_ptr<codec::VideoEncoder> encoder);
 
 }  // namespace quillomar::host

@@ -86,7 +86,7 @@ TEST(BuildVideoEncoder, CreatesTheRequestedEncoderOrReportsWhyNot) {
 TEST(VideoPipeline, IsReplacedAsAWholeAndContinuesFrameIds) {
     const CaptureSource from = source();
     VideoPipeline live = pipeline(from);
-    QosController qos(kSmall, Instant{}, PictureQuality::kLowestRatio);
+    QosController qos(kSmall, Instant{}, PictureQuality::kMinRatio);
     EXPECT_TRUE(encode(live).keyframe);
     const codec::EncodedFrame second = encode(live);
     EXPECT_FALSE(second.keyframe);

@@ -44,7 +44,7 @@ std::expected<PreparedPipeline, std::string> prepare_pipeline(const RebuildTarge
     const auto [width, height] = target.size;
     PreparedPipeline prepared{.target = target};
     prepared.target.quality_ratio =
-        std::clamp(target.quality_ratio, PictureQuality::kLowestRatio, PictureQuality::kHighestRatio);
+        std::clamp(target.quality_ratio, PictureQuality::kMinRatio, PictureQuality::kMaxRatio);
     prepared.settings = codec::encoder_settings_for(width, height, prepared.target.quality_ratio);
 
     auto encoder = build_video_encoder(target);
@@ -105,7 +105,8 @@ std::optional<RebuildResult> VideoRebuild::poll_ready(const CaptureSession& runn
         // Drops a pipeline that a newer request has replaced. An error is still returned, so that it gets
         // logged.
         if (result.pipeline) {
-            retire(source_, std::move(result.pipeline->capture), std::move(result.pipeline->encoder));
+            release_in_background(source_, std::move(result.pipeline->capture),
+                                  std::move(result.pipeline->encoder));
         } else {
             newest = std::move(result);
         }

@@ -49,7 +49,7 @@ class VideoRebuild {
     VideoRebuild& operator=(const VideoRebuild&) = delete;
 
     /// Wakes the session's thread for each result.
-    void wakes(std::shared_ptr<const base::Waker> waker) { results_->wakes(std::move(waker)); }
+    void set_waker(std::shared_ptr<const base::Waker> waker) { results_->set_waker(std::move(waker)); }
 
     /// `running` is the session's current capture. It is reused if it has the requested display and size.
     void request(const RebuildTarget& target, RebuildReason reason, const CaptureSession& running);

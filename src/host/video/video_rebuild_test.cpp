@@ -21,7 +21,7 @@ class FaultyDesktop : public MockBackend {
 
     std::atomic<int> running = 0;
     std::atomic<bool> ends_slowly = false;
-    std::function<Frame(Frame)> spoil = [](Frame frame) { return frame; };
+    std::function<Frame(Frame)> corrupt = [](Frame frame) { return frame; };
 
     std::expected<std::unique_ptr<VideoStream>, CaptureError> start_video(
         const DisplayId& display, const CaptureConfig& config) override {
@@ -40,7 +40,7 @@ class FaultyDesktop : public MockBackend {
             for (int ms = 0; desktop_.ends_slowly && ms < 5000; ++ms) std::this_thread::sleep_for(1ms);
             --desktop_.running;
         }
-        Frame next_frame() override { return desktop_.spoil(stream_->next_frame()); }
+        Frame next_frame() override { return desktop_.corrupt(stream_->next_frame()); }
         Outcome<CaptureError> set_frame_rate(std::uint32_t) override { return {}; }
         Outcome<CaptureError> set_resolution(std::uint32_t, std::uint32_t) override { return {}; }
         CaptureStats stats() const override { return {}; }
@@ -94,7 +94,7 @@ TEST_F(VideoRebuildTest, ReportsWhyItFailed) {
     EXPECT_TRUE(wait_for_result().pipeline.error().starts_with(
         "video-options encoder prepare: libvpx VP9 encoder init: "));
 
-    desktop->spoil = [](FaultyDesktop::Frame frame) {
+    desktop->corrupt = [](FaultyDesktop::Frame frame) {
         frame->width = 10;
         return frame;
     };
@@ -103,7 +103,7 @@ TEST_F(VideoRebuildTest, ReportsWhyItFailed) {
               "display-resize prepared first frame mismatch: got 10x32, want 32x32");
     EXPECT_EQ(desktop->running, 0);
 
-    desktop->spoil = [](const FaultyDesktop::Frame&) -> FaultyDesktop::Frame {
+    desktop->corrupt = [](const FaultyDesktop::Frame&) -> FaultyDesktop::Frame {
         return fail(CaptureError(OsError{-1, "display gone"}));
     };
     request({32, 32}, RebuildReason::OsResolutionChange);
@@ -111,7 +111,7 @@ TEST_F(VideoRebuildTest, ReportsWhyItFailed) {
 }
 
 TEST_F(VideoRebuildTest, FailsIfNoFrameArrives) {
-    desktop->spoil = [](const FaultyDesktop::Frame&) -> FaultyDesktop::Frame {
+    desktop->corrupt = [](const FaultyDesktop::Frame&) -> FaultyDesktop::Frame {
         return fail(CaptureError(OsError{OsError::kTimedOut, "nothing new"}));
     };
     request({32, 32});

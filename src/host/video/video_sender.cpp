@@ -10,11 +10,11 @@ namespace {
 using protocol::Frame;
 using protocol::VideoChunkPacket;
 
-constexpr std::uint64_t kLeastBacklogLimit = 512 * 1024;
+constexpr std::uint64_t kMinBacklogLimit = 512 * 1024;
 /// The next frame is encoded when the previous one still needs this long to be sent, because encoding takes
 /// time, too.
-constexpr Duration kOverlap = 10ms;
-constexpr Duration kNextLook = 10ms;
+constexpr Duration kEncodingTime = 10ms;
+constexpr Duration kRetryInterval = 10ms;
 constexpr Duration kRepairAgainAfter = 35ms;
 constexpr std::size_t kSealTag = 16;
 
@@ -31,11 +31,11 @@ bool EgressBudget::take(std::size_t bytes, Instant now) {
     return true;
 }
 
-Duration VideoSender::wait_for_road(const RoadEstimate& road, Instant now) const {
+Duration VideoSender::time_until_next_frame(const BandwidthEstimator& bandwidth, Instant now) const {
     const std::uint64_t queued = pacer_->queued_bytes();
-    if (road.room(sent_bytes(), now) == 0) return kNextLook;
-    const Duration to_send(queued * 1'000'000'000 / road.bytes_per_second());
-    return std::max(to_send - kOverlap, Duration::zero());
+    if (bandwidth.available_bytes(sent_bytes(), now) == 0) return kRetryInterval;
+    const Duration to_send(queued * 1'000'000'000 / bandwidth.bytes_per_second());
+    return std::max(to_send - kEncodingTime, Duration::zero());
 }
 
 std::uint64_t VideoSender::backlog() const {
@@ -44,7 +44,7 @@ std::uint64_t VideoSender::backlog() const {
 
 std::uint64_t VideoSender::backlog_limit(const SessionVideo& video) const {
     const std::uint64_t one_second = std::uint64_t{video.qos.settings().target_bitrate_kbps} * 125;
-    return std::min(relay_backlog_cap_, std::max(kLeastBacklogLimit, one_second));
+    return std::min(relay_backlog_cap_, std::max(kMinBacklogLimit, one_second));
 }
 
 bool VideoSender::may_send(const SessionVideo& video, const codec::EncodedFrame& frame, Instant now) {
@@ -105,14 +105,14 @@ std::expected<std::size_t, SessionEnd> VideoSender::send(SessionVideo& video,
     TRY_DO(add_chunks(false));
     const std::size_t own_bytes = batch.bytes();
     if (!lossless) {
-        const RoadEstimate& road = video.qos.road();
-        const SpareCopies::Load load{batch.bytes(), batch.size(), road.least_round_trip()};
-        const int times = copies_.times_worth(load, sent_bytes(), road, now);
+        const BandwidthEstimator& bandwidth = video.qos.bandwidth();
+        const RedundancyPolicy::Load load{batch.bytes(), batch.size(), bandwidth.min_round_trip()};
+        const int times = copies_.copies_to_send(load, sent_bytes(), bandwidth, now);
         // The first copy of a keyframe is its parity data. It is also sent if the bandwidth is unknown.
         const bool has_parity = packed->size() > packed->data_chunk_count();
-        if (times > 1 || (has_parity && !road.known())) TRY_DO(add_chunks(has_parity));
+        if (times > 1 || (has_parity && !bandwidth.known())) TRY_DO(add_chunks(has_parity));
         if (times > 2) TRY_DO(add_chunks(false));
-        copies_.sent(batch.bytes(), road, now);
+        copies_.sent(batch.bytes(), bandwidth, now);
         history_.insert(*packed);
     }
 
@@ -161,7 +161,7 @@ Outcome<std::string> VideoSender::add_to_batch(PacketBatch& batch, const VideoCh
 
 /// Returns true if the chunk belongs to the newest frame and is still queued for the first time. On a slow
 /// network, controllers request the end of a frame although it isn't lost.
-bool VideoSender::waits_for_its_turn(const VideoChunkPacket& chunk) const {
+bool VideoSender::is_still_queued(const VideoChunkPacket& chunk) const {
     if (chunk.header.frame_id != newest_.frame_id) return false;
     const std::uint64_t queued = pacer_->queued_fresh_bytes();
     const std::uint64_t own = queued - std::min(queued, newest_.spare_bytes);
@@ -169,19 +169,20 @@ bool VideoSender::waits_for_its_turn(const VideoChunkPacket& chunk) const {
     return chunk.header.offset * newest_.bytes >= sent * chunk.header.coded_frame_bytes;
 }
 
-StreamStep VideoSender::repair(const protocol::VideoRepairNack& nack, const RoadEstimate& road, Instant now) {
+StreamStep VideoSender::repair(const protocol::VideoRepairNack& nack, const BandwidthEstimator& bandwidth,
+                               Instant now) {
     // The controller requests the end of the first picture although it is still on its way.
-    if (!road.known() && road.room(sent_bytes(), now) == 0) return {};
+    if (!bandwidth.known() && bandwidth.available_bytes(sent_bytes(), now) == 0) return {};
     // A repair can still be in the queue when the controller requests it again.
-    const Duration waiting(pacer_->queued_bytes() * 1'000'000'000 / road.bytes_per_second());
-    const Duration interval = kRepairAgainAfter + road.queueing(now) + waiting;
+    const Duration waiting(pacer_->queued_bytes() * 1'000'000'000 / bandwidth.bytes_per_second());
+    const Duration interval = kRepairAgainAfter + bandwidth.queueing_delay(now) + waiting;
     std::uint64_t budget = pacer_->repair_budget();
     std::uint64_t shed = 0;
     PacketBatch batch;
     for (const protocol::VideoRepairRequest& request : nack.requests) {
         if (request.frame_id < newest_keyframe_id_) continue;
         for (const VideoChunkPacket& chunk : history_.chunks_covering(request)) {
-            if (waits_for_its_turn(chunk)) continue;
+            if (is_still_queued(chunk)) continue;
             const std::uint64_t size = Frame::kHeaderLen + chunk.encoded_len() + kSealTag;
             if (size > budget) {
                 ++shed;
@@ -209,15 +210,15 @@ StreamStep VideoSender::repair(const protocol::VideoRepairNack& nack, const Road
     return {};
 }
 
-bool VideoSender::sound_goes_out_twice(const RoadEstimate& road, Instant now) const {
-    constexpr SpareCopies::Load kPacket{.bytes = 400, .packets = 1, .delay_if_lost = 100ms};
+bool VideoSender::should_send_audio_twice(const BandwidthEstimator& bandwidth, Instant now) const {
+    constexpr RedundancyPolicy::Load kPacket{.bytes = 400, .packets = 1, .delay_if_lost = 100ms};
     if (link_.listener.reliable_ordered()) return false;
-    return road.is_new(now) || copies_.times_worth(kPacket, sent_bytes(), road, now) > 1;
+    return bandwidth.is_new(now) || copies_.copies_to_send(kPacket, sent_bytes(), bandwidth, now) > 1;
 }
 
 void VideoSender::restart(std::unique_ptr<VideoPacer> pacer) {
     pacer_ = std::move(pacer);
-    pacer_->wakes(link_.waker);
+    pacer_->set_waker(link_.waker);
     history_ = {};
     repair_limiter_ = {};
     newest_keyframe_id_ = 0;

@@ -5,9 +5,9 @@
 
 #include "base/rate_limits.h"
 #include "codec/video_encoder.h"
+#include "host/link/redundancy_policy.h"
 #include "host/link/session_end.h"
 #include "host/link/session_link.h"
-#include "host/link/spare_copies.h"
 #include "host/video/loop_statistics.h"
 #include "host/video/session_video.h"
 #include "host/video/video_pacer.h"
@@ -36,7 +36,7 @@ class VideoSender {
     VideoSender(SessionLink& link, std::unique_ptr<VideoPacer> pacer, std::uint64_t relay_backlog_cap,
                 Instant now)
         : link_(link), pacer_(std::move(pacer)), relay_backlog_cap_(relay_backlog_cap), budget_(now) {
-        pacer_->wakes(link_.waker);
+        pacer_->set_waker(link_.waker);
     }
 
     /// Returns the number of bytes that were queued for sending, or 0 if the frame was dropped. Records in
@@ -45,10 +45,11 @@ class VideoSender {
                                                 StageTimer& stages, Instant now);
     /// Sends missing chunks again, except for those that the controller has requested only recently or no
     /// longer needs.
-    StreamStep repair(const protocol::VideoRepairNack& nack, const RoadEstimate& road, Instant now);
+    StreamStep repair(const protocol::VideoRepairNack& nack, const BandwidthEstimator& bandwidth,
+                      Instant now);
     /// Returns how long to wait before the next frame is encoded, so that it is as recent as possible when it
     /// is sent.
-    Duration wait_for_road(const RoadEstimate& road, Instant now) const;
+    Duration time_until_next_frame(const BandwidthEstimator& bandwidth, Instant now) const;
 
     /// Call this when the session continues with new keys. Older packets can't be sent again after that.
     void restart(std::unique_ptr<VideoPacer> pacer);
@@ -56,7 +57,7 @@ class VideoSender {
     /// Returns how many bytes can be queued for a relay's TCP connection.
     std::uint64_t backlog_limit(const SessionVideo& video) const;
 
-    bool sound_goes_out_twice(const RoadEstimate& road, Instant now) const;
+    bool should_send_audio_twice(const BandwidthEstimator& bandwidth, Instant now) const;
 
     VideoPacer& pacer() { return *pacer_; }
     std::uint64_t dropped_total() const { return dropped_.total(); }
@@ -67,7 +68,7 @@ class VideoSender {
     std::uint64_t sent_bytes() const { return link_.listener.sent_bytes() + pacer_->queued_bytes(); }
     bool may_send(const SessionVideo& video, const codec::EncodedFrame& frame, Instant now);
     void drop(SessionVideo& video, Instant now);
-    bool waits_for_its_turn(const protocol::VideoChunkPacket& chunk) const;
+    bool is_still_queued(const protocol::VideoChunkPacket& chunk) const;
     Outcome<std::string> add_to_batch(PacketBatch& batch, const protocol::VideoChunkPacket& chunk,
                                       std::string_view what);
 
@@ -75,7 +76,7 @@ class VideoSender {
     std::unique_ptr<VideoPacer> pacer_;
     std::uint64_t relay_backlog_cap_;
     EgressBudget budget_;
-    SpareCopies copies_;
+    RedundancyPolicy copies_;
     protocol::VideoRepairHistory history_;
     base::KeyedRateLimiter repair_limiter_;
     std::uint64_t newest_keyframe_id_ = 0;
@@ -87,8 +88,8 @@ class VideoSender {
     protocol::Frame chunk_frame_;  // its buffers serve every chunk
 
     bool awaiting_keyframe_ = false;
-    base::RareLogLine dropped_{60};
-    base::RareLogLine shed_{1024};
+    base::LogEveryN dropped_{60};
+    base::LogEveryN shed_{1024};
     std::uint64_t refused_total_ = 0;
 };
 

@@ -81,7 +81,7 @@ TEST_F(VideoSenderTest, SendsSpareCopiesIfRepairsWouldTakeLong) {
     VideoSender over_udp(link, spawn_video_pacer(listener).value(), 100'000, now);
     std::uint64_t sent_bytes = 0;
     const auto packets_of_a_frame = [&](Duration round_trip, std::uint16_t loss_permille, bool keyframe) {
-        video.qos.change_road(now, sent_bytes);
+        video.qos.reset_path(now, sent_bytes);
         for (int i = 0; i < 50; ++i) {
             now += 1s;
             const auto probe = video.qos.next_probe(now, sent_bytes += 50'000).value();
@@ -108,13 +108,13 @@ TEST_F(VideoSenderTest, AudioIsSentTwiceUntilThePacketLossIsKnown) {
                      testing::session(transport::Direction::ControllerToHost),
                      testing::loopback_socket().local_address().value(), 9};
     const VideoSender over_udp(link, spawn_video_pacer(listener).value(), 100'000, now);
-    RoadEstimate road(now);
-    road.probe_sent(1, 100'000, now);
-    road.answered(1, 0, now += 20ms);
-    ASSERT_TRUE(road.known());
-    EXPECT_TRUE(over_udp.sound_goes_out_twice(road, now));
-    EXPECT_FALSE(over_udp.sound_goes_out_twice(road, now + 3s));
-    EXPECT_FALSE(sender.sound_goes_out_twice(road, now)) << "a relay stream loses no packets";
+    BandwidthEstimator bandwidth(now);
+    bandwidth.probe_sent(1, 100'000, now);
+    bandwidth.answered(1, 0, now += 20ms);
+    ASSERT_TRUE(bandwidth.known());
+    EXPECT_TRUE(over_udp.should_send_audio_twice(bandwidth, now));
+    EXPECT_FALSE(over_udp.should_send_audio_twice(bandwidth, now + 3s));
+    EXPECT_FALSE(sender.should_send_audio_twice(bandwidth, now)) << "a relay stream loses no packets";
 }
 
 TEST_F(VideoSenderTest, ResendsMissingChunksButIgnoresRepeatedRequests) {
@@ -125,7 +125,7 @@ TEST_F(VideoSenderTest, ResendsMissingChunksButIgnoresRepeatedRequests) {
                      testing::session(transport::Direction::ControllerToHost),
                      controller.local_address().value(), 9};
     VideoSender over_udp(link, spawn_video_pacer(listener).value(), 100'000, now);
-    const RoadEstimate road(now);
+    const BandwidthEstimator bandwidth(now);
     const auto arrived = [&] {
         int packets = 0;
         Bytes packet(Frame::kMaxLen);
@@ -136,23 +136,23 @@ TEST_F(VideoSenderTest, ResendsMissingChunksButIgnoresRepeatedRequests) {
     ASSERT_TRUE(over_udp.send(video, {Bytes(5000, 1), 1, true}, stages, now));
     EXPECT_EQ(arrived(), 4 + 2) << "one parity chunk per two chunks";
     const protocol::VideoRepairNack nack{{{.frame_id = 1, .offset = 1300, .length = 2000}}};
-    ASSERT_TRUE(over_udp.repair(nack, road, now));
+    ASSERT_TRUE(over_udp.repair(nack, bandwidth, now));
     EXPECT_EQ(arrived(), 2);
-    ASSERT_TRUE(over_udp.repair(nack, road, now + 30ms));
+    ASSERT_TRUE(over_udp.repair(nack, bandwidth, now + 30ms));
     EXPECT_EQ(arrived(), 0) << "the chunks are still in flight";
-    ASSERT_TRUE(over_udp.repair(nack, road, now + 40ms));
+    ASSERT_TRUE(over_udp.repair(nack, bandwidth, now + 40ms));
     EXPECT_EQ(arrived(), 2);
 
     ASSERT_TRUE(over_udp.send(video, {Bytes(1000, 1), 2, true}, stages, now + 1s));
     EXPECT_EQ(arrived(), 2) << "one chunk has no parity";
-    ASSERT_TRUE(over_udp.repair(nack, road, now + 1s));
+    ASSERT_TRUE(over_udp.repair(nack, bandwidth, now + 1s));
     EXPECT_EQ(arrived(), 0) << "chunks before a keyframe are no longer needed";
 
     over_udp.pacer().set_pace(10'000);
     ASSERT_TRUE(over_udp.send(video, {Bytes(20'000, 1), 3, true}, stages, now + 2s));
     const protocol::VideoRepairNack rest{{{.frame_id = 3, .offset = 10'000, .length = 10'000}}};
-    ASSERT_TRUE(over_udp.repair(rest, road, now + 2s));
-    EXPECT_EQ(over_udp.pacer().repair_budget(), VideoPacer::kMostRepairBytes) << "not sent yet";
+    ASSERT_TRUE(over_udp.repair(rest, bandwidth, now + 2s));
+    EXPECT_EQ(over_udp.pacer().repair_budget(), VideoPacer::kMaxRepairBytes) << "not sent yet";
 }
 
 TEST_F(VideoSenderTest, TheFirstPictureIsOnlyRepairedAfterTheNetworkHasCarriedIt) {
@@ -169,17 +169,17 @@ TEST_F(VideoSenderTest, TheFirstPictureIsOnlyRepairedAfterTheNetworkHasCarriedIt
         while (controller.receive_from(packet, base::monotonic_now() + 200ms)) ++packets;
         return packets > 0;
     };
-    RoadEstimate road(now);
-    road.probe_sent(1, 0, now);
+    BandwidthEstimator bandwidth(now);
+    bandwidth.probe_sent(1, 0, now);
     ASSERT_TRUE(over_udp.send(video, {Bytes(32'000, 1), 1, true}, stages, now));
     ASSERT_TRUE(receives_packets());
-    road.probe_sent(2, 50'000, now);
+    bandwidth.probe_sent(2, 50'000, now);
 
     const protocol::VideoRepairNack end{{{.frame_id = 1, .offset = 20'000, .length = 12'000}}};
-    ASSERT_TRUE(over_udp.repair(end, road, now + 100ms));
+    ASSERT_TRUE(over_udp.repair(end, bandwidth, now + 100ms));
     EXPECT_FALSE(receives_packets());
-    road.answered(2, 0, now + 1s);
-    ASSERT_TRUE(over_udp.repair(end, road, now + 1s));
+    bandwidth.answered(2, 0, now + 1s);
+    ASSERT_TRUE(over_udp.repair(end, bandwidth, now + 1s));
     EXPECT_TRUE(receives_packets());
 }
 

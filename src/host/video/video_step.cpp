@@ -15,14 +15,14 @@ constexpr Duration kTooSmallLimit = 3s;
 constexpr std::size_t kStaticFrameBytes = 512;  // a frame up to this size changes almost nothing
 /// Frames can be sent this much earlier than the frame rate permits, because no display changes at exactly
 /// regular intervals. Otherwise a slightly early frame would have to wait, and would delay all later ones.
-constexpr Duration kEarly = 3500us;
+constexpr Duration kIntervalTolerance = 3500us;
 /// A picture is sharpened when it hasn't changed for this long. While it is changing, sharpening would only
 /// delay the next frame.
-constexpr Duration kRest = 50ms;
+constexpr Duration kSharpeningDelay = 50ms;
 /// On a slow network, a picture that stands still is sharpened in small steps, one after the other.
 constexpr Duration kMaxSharpeningInterval = 60ms;
 /// Controllers assume that the connection is lost if they receive no video for a few seconds.
-constexpr Duration kLongestSilence = 500ms;
+constexpr Duration kMaxSilence = 500ms;
 
 Duration frame_interval(std::uint32_t fps) { return fps < 2 ? Duration(1s) : Duration(1s) / fps; }
 
@@ -33,7 +33,7 @@ bool fits(const CapturedFrame& frame, codec::Size size) {
 }  // namespace
 
 StreamStep VideoStep::run(Instant now) {
-    TRY_DO(take_newest(now));
+    TRY_DO(receive_frames(now));
     if (statistics_.report_due(now)) {
         statistics_.report(sender_.pacer().take_totals(), video_.qos, dynamic_, now);
     }
@@ -51,7 +51,7 @@ StreamStep VideoStep::run(Instant now) {
 }
 
 /// Also sends changes of the pointer, which don't have to wait for the next video frame.
-StreamStep VideoStep::take_newest(Instant now) {
+StreamStep VideoStep::receive_frames(Instant now) {
     VideoPipeline& pipeline = video_.pipeline;
     const SharedFrame before = pipeline.frame;
     while (SharedFrame frame = pipeline.capture.frames->try_recv()) {
@@ -59,14 +59,14 @@ StreamStep VideoStep::take_newest(Instant now) {
         if (pipeline.frame && pipeline.frame->pixels != encoded_pixels_) {
             ++statistics_.fps.paced_out;
             auto newer = std::make_shared<CapturedFrame>(*frame);
-            newer->replace(*pipeline.frame);
+            newer->merge_skipped_changes(*pipeline.frame);
             frame = std::move(newer);
         }
         pipeline.frame = std::move(frame);
         restarts_.frame_taken(now);
     }
     if (pipeline.frame != before) {
-        if (now - sent_at_ >= kLongestSilence) cursor_.repeat_position();
+        if (now - sent_at_ >= kMaxSilence) cursor_.repeat_position();
         TRY(const bool changed,
             cursor_.update(link_, *video_.source.backend, *pipeline.frame, pipeline.size));
         pointer_changed_ |= changed;
@@ -91,7 +91,7 @@ StreamStep VideoStep::restart_capture() {
     // notified that the display can't be captured.
     if (!video_.source.backend->list_displays()) return fail(SessionEnd::because(std::move(error)));
     if (restarts_.exhausted()) {
-        error += fmt::format("; {} consecutive capture restarts did not hold", CaptureRestarts::kMost);
+        error += fmt::format("; {} consecutive capture restarts did not hold", CaptureRestarts::kMax);
         return give_up(kind);
     }
     restarts_.restarted();
@@ -108,20 +108,21 @@ StreamStep VideoStep::restart_capture() {
 /// later change, a moving pointer, or a keyframe that the controller has requested.
 bool VideoStep::may_encode(const CapturedFrame& frame, Instant now) {
     const Duration interval = frame_interval(video_.qos.fps());
-    if (const Duration wait = sender_.wait_for_road(video_.qos.road(), now); wait > Duration::zero()) {
+    if (const Duration wait = sender_.time_until_next_frame(video_.qos.bandwidth(), now);
+        wait > Duration::zero()) {
         due_ = now + wait;
         return false;
     }
     if (frame.pixels == encoded_pixels_ && !pointer_changed_ &&
         !video_.pipeline.encoder->keyframe_requested()) {
         // The frame rate is lower while the network has a queue. That must not leave it unused afterwards.
-        const Duration min_interval = frame_interval(video_.qos.client_fps_cap().value_or(FrameRate::kMost));
+        const Duration min_interval = frame_interval(video_.qos.client_fps_cap().value_or(FrameRate::kMax));
         const Duration next = std::max(std::min(interval, kMaxSharpeningInterval), min_interval);
-        due_ = std::max(encoded_at_ + next, changed_at_ + kRest);
+        due_ = std::max(encoded_at_ + next, changed_at_ + kSharpeningDelay);
         return now >= due_;
     }
-    if (pacing_.take(now, interval - kEarly)) return true;
-    due_ = pacing_.ready_at(interval - kEarly);
+    if (pacing_.take(now, interval - kIntervalTolerance)) return true;
+    due_ = pacing_.ready_at(interval - kIntervalTolerance);
     return false;
 }
 
@@ -154,7 +155,7 @@ StreamStep VideoStep::check_capture_size(const CapturedFrame& frame, Instant now
 }
 
 StreamStep VideoStep::encode_and_send(const CapturedFrame& frame, Instant now) {
-    if (pointer_changed_ || now - sent_at_ >= kLongestSilence) video_.pipeline.encoder->request_frame();
+    if (pointer_changed_ || now - sent_at_ >= kMaxSilence) video_.pipeline.encoder->request_frame();
     TRY(const std::optional<codec::EncodedFrame> encoded, encode(frame, now));
     return send(frame, encoded, now);
 }
@@ -177,7 +178,7 @@ StreamStep VideoStep::send(const CapturedFrame& frame, const std::optional<codec
     pointer_changed_ = false;
     ++statistics_.fps.queued;
     statistics_.queued(frame, video_.pipeline, wire_bytes, video_.qos.fps(), now);
-    if (encoded->keyframe) video_.end_retired();
+    if (encoded->keyframe) video_.release_previous();
     return {};
 }
 

@@ -25,14 +25,14 @@ class VideoStep {
     /// again.
     void restart() { cursor_ = {}; }
     /// Returns the time at which run() must be called, even if there is no new frame.
-    Instant due() const { return due_; }
+    Instant next_due() const { return due_; }
 
     /// Returns true if the picture is changing: the last frame was a keyframe or a large one, or there was
     /// none.
     bool dynamic() const { return dynamic_; }
 
  private:
-    StreamStep take_newest(Instant now);
+    StreamStep receive_frames(Instant now);
     StreamStep restart_capture();
     bool may_encode(const CapturedFrame& frame, Instant now);
     StreamStep check_capture_size(const CapturedFrame& frame, Instant now);

@@ -150,7 +150,7 @@ TEST_F(VideoStepTest, RepeatsThePointerImageInCaseItWasLost) {
 TEST_F(VideoStepTest, KeyframeDoesntWaitForTheNextChange) {
     video.qos.set_client_fps_cap(1);
     for (int i = 0; i < 300; ++i) pass(10ms);
-    while (step.due() - now < 500ms) pass(10ms);
+    while (step.next_due() - now < 500ms) pass(10ms);
     const std::uint64_t before = frames_sent();
     ASSERT_TRUE(video.request_keyframe(now));
     pass(1ms);

@@ -12,13 +12,13 @@ std::optional<Bus> Bus::open(int (*open)(sd_bus**)) {
     return Bus(bus);
 }
 
-std::expected<BusMessage, BusError> Bus::send(sd_bus_message* message, Start start, Duration patience) {
+std::expected<BusMessage, BusError> Bus::send(sd_bus_message* message, Start start, Duration timeout) {
     if (!message) return fail(BusError{ENOTCONN, "the message bus is gone"});
     sd_bus_message_set_auto_start(message, start == Start::Yes);
     sd_bus_error error = SD_BUS_ERROR_NULL;
     sd_bus_message* reply = nullptr;
     const int status =
-        sd_bus_call(bus_.get(), message, static_cast<std::uint64_t>(patience / 1us), &error, &reply);
+        sd_bus_call(bus_.get(), message, static_cast<std::uint64_t>(timeout / 1us), &error, &reply);
     if (status >= 0) return BusMessage(reply);
     BusError failure{-status, error.message ? error.message : ""};
     sd_bus_error_free(&error);
@@ -39,7 +39,7 @@ void Bus::watch(const char* service, std::function<void()> started) {
                      &watchers_.emplace_back(std::move(started)));
 }
 
-bool Bus::follow() {
+bool Bus::process_events() {
     int progress = 0;
     do {
         progress = sd_bus_process(bus_.get(), nullptr);

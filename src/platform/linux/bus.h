@@ -38,30 +38,30 @@ class Bus {
     static std::optional<Bus> system() { return open(sd_bus_open_system); }
 
     enum class Start { No, Yes };
-    /// Calls a method and blocks until the service answers, for up to `patience`. With Start::Yes, the bus
+    /// Calls a method and blocks until the service answers, for up to `timeout`. With Start::Yes, the bus
     /// starts the service if necessary.
     template <typename... Arguments>
     std::expected<BusMessage, BusError> call(const BusObject& object, const char* method, Start start,
-                                             Duration patience, const char* types, Arguments... arguments) {
+                                             Duration timeout, const char* types, Arguments... arguments) {
         sd_bus_message* created = nullptr;
         const int status = sd_bus_message_new_method_call(bus_.get(), &created, object.service, object.path,
                                                           object.interface, method);
         const BusMessage message(created);
         if (status >= 0) sd_bus_message_append(created, types, arguments...);
-        return send(created, start, patience);
+        return send(created, start, timeout);
     }
 
-    /// Registers a callback. follow() calls it each time the service has been started.
+    /// Registers a callback. process_events() calls it each time the service has been started.
     void watch(const char* service, std::function<void()> started);
-    /// Becomes readable when follow() must be called.
+    /// Becomes readable when process_events() must be called.
     int descriptor() const { return sd_bus_get_fd(bus_.get()); }
     /// Processes received messages. Returns false if the connection is lost.
-    bool follow();
+    bool process_events();
 
  private:
     explicit Bus(sd_bus* bus) : bus_(bus) {}
     static std::optional<Bus> open(int (*open)(sd_bus**));
-    std::expected<BusMessage, BusError> send(sd_bus_message* message, Start start, Duration patience);
+    std::expected<BusMessage, BusError> send(sd_bus_message* message, Start start, Duration timeout);
 
     std::unique_ptr<sd_bus, BusClosed> bus_;
     std::deque<std::function<void()>> watchers_;  ///< a deque, because the bus keeps pointers to the elements

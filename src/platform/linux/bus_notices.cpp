@@ -13,7 +13,7 @@ using namespace notice_error;
 
 constexpr BusObject kCentre{"org.freedesktop.Notifications", "/org/freedesktop/Notifications",
                             "org.freedesktop.Notifications"};
-constexpr Duration kPatience = 10s;
+constexpr Duration kTimeout = 10s;
 
 /// Stores the id of the last notification in a file, so that the next one can replace it, although another
 /// process posts it. The id is valid until the notification service restarts.
@@ -57,14 +57,14 @@ NoticeError explained(const BusError& error) {
 Outcome<NoticeError> post_notice(const std::string& title, const std::string& body) {
     auto bus = Bus::session();
     if (!bus) return fail(NoticeError(NoCentre{}));
-    const auto centre = bus->call(kCentre, "GetServerInformation", Bus::Start::Yes, kPatience, "");
+    const auto centre = bus->call(kCentre, "GetServerInformation", Bus::Start::Yes, kTimeout, "");
     if (!centre) return fail(explained(centre.error()));
 
     const LastBanner last(sd_bus_message_get_sender(centre->get()));
-    constexpr int kNoActions = 0, kNoHints = 0, kCentresOwnTime = -1;
+    constexpr int kNoActions = 0, kNoHints = 0, kDefaultTimeout = -1;
     const auto answer =
-        bus->call(kCentre, "Notify", Bus::Start::No, kPatience, "susssasa{sv}i", "Quillomar", last.number(),
-                  "", title.c_str(), body.c_str(), kNoActions, kNoHints, kCentresOwnTime);
+        bus->call(kCentre, "Notify", Bus::Start::No, kTimeout, "susssasa{sv}i", "Quillomar", last.number(),
+                  "", title.c_str(), body.c_str(), kNoActions, kNoHints, kDefaultTimeout);
     if (!answer) return fail(explained(answer.error()));
     std::uint32_t number = 0;
     if (sd_bus_message_read(answer->get(), "u", &number) > 0) last.keep(number);

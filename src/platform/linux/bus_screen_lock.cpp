@@ -4,15 +4,15 @@
 namespace quillomar::platform {
 namespace {
 
-constexpr Duration kPatience = 5s;  ///< timeout for a running program on a busy computer
+constexpr Duration kTimeout = 5s;  ///< timeout for a running program on a busy computer
 
 /// Returns the state that the desktop has reported to the login manager, or std::nullopt if it is unknown.
-std::optional<bool> told_by_login_manager() {
+std::optional<bool> locked_by_login_manager() {
     auto bus = Bus::system();
     if (!bus) return std::nullopt;
     const BusObject session{"org.freedesktop.login1", "/org/freedesktop/login1/session/auto",
                             "org.freedesktop.DBus.Properties"};
-    const auto answer = bus->call(session, "Get", Bus::Start::No, kPatience, "ss",
+    const auto answer = bus->call(session, "Get", Bus::Start::No, kTimeout, "ss",
                                   "org.freedesktop.login1.Session", "LockedHint");
     int locked = 0;
     if (!answer || sd_bus_message_read(answer->get(), "v", "b", &locked) <= 0) return std::nullopt;
@@ -20,7 +20,7 @@ std::optional<bool> told_by_login_manager() {
 }
 
 /// Returns the state from the desktop's screen locker. Each desktop has a different one.
-std::optional<bool> told_by_desktop() {
+std::optional<bool> locked_by_desktop() {
     auto bus = Bus::session();
     if (!bus) return std::nullopt;
     for (const BusObject& locker : {
@@ -31,7 +31,7 @@ std::optional<bool> told_by_desktop() {
              BusObject{"org.mate.ScreenSaver", "/org/mate/ScreenSaver", "org.mate.ScreenSaver"},
              BusObject{"org.xfce.ScreenSaver", "/org/xfce/ScreenSaver", "org.xfce.ScreenSaver"},
          }) {
-        const auto answer = bus->call(locker, "GetActive", Bus::Start::No, kPatience, "");
+        const auto answer = bus->call(locker, "GetActive", Bus::Start::No, kTimeout, "");
         int locked = 0;
         if (answer && sd_bus_message_read(answer->get(), "b", &locked) > 0) return locked != 0;
     }
@@ -41,10 +41,10 @@ std::optional<bool> told_by_desktop() {
 }  // namespace
 
 std::optional<bool> screen_locked() {
-    const std::optional<bool> told = told_by_login_manager();
+    const std::optional<bool> told = locked_by_login_manager();
     if (told == true) return true;
-    const std::optional<bool> also_told = told_by_desktop();
-    return also_told ? also_told : told;
+    const std::optional<bool> desktop_state = locked_by_desktop();
+    return desktop_state ? desktop_state : told;
 }
 
 }  // namespace quillomar::platform

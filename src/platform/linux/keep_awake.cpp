@@ -14,17 +14,17 @@ namespace {
 
 constexpr const char* kProgram = "Quillomar";
 constexpr const char* kReason = "Quillomar remote host active";
-constexpr Duration kPatience = 5s;
+constexpr Duration kTimeout = 5s;
 constexpr Duration kLookAgainAfter = 2s;
 
 /// Requests the desktop not to treat the user as idle. The request is valid until the bus is closed.
 void inhibit_idle_timer(Bus& bus, const BusObject& keeper) {
     if (keeper.service == std::string_view("org.gnome.SessionManager")) {
         constexpr std::uint32_t kNoWindow = 0, kIdle = 8;
-        (void)bus.call(keeper, "Inhibit", Bus::Start::No, kPatience, "susu", kProgram, kNoWindow, kReason,
+        (void)bus.call(keeper, "Inhibit", Bus::Start::No, kTimeout, "susu", kProgram, kNoWindow, kReason,
                        kIdle);
     } else {
-        (void)bus.call(keeper, "Inhibit", Bus::Start::No, kPatience, "ss", kProgram, kReason);
+        (void)bus.call(keeper, "Inhibit", Bus::Start::No, kTimeout, "ss", kProgram, kReason);
     }
 }
 
@@ -59,7 +59,7 @@ std::optional<XConnection> suspend_screen_saver() {
     if (!connection || !XScreenSaverQueryExtension(connection->get(), &events, &errors)) return std::nullopt;
     wake_displays(connection->get());
     XScreenSaverSuspend(connection->get(), True);
-    if (!connection->done()) return std::nullopt;
+    if (!connection->sync()) return std::nullopt;
     return *std::move(connection);
 }
 
@@ -68,9 +68,9 @@ std::optional<XConnection> suspend_screen_saver() {
 void stay_awake(std::optional<XConnection> server, const std::stop_token& stop) {
     std::optional<Bus> bus;
     while (!stop.stop_requested()) {
-        if (!server || !server->done()) server = suspend_screen_saver();
+        if (!server || !server->sync()) server = suspend_screen_saver();
         if (!bus) hold_off_idle_timers(bus);
-        if (bus && !bus->follow()) bus.reset();
+        if (bus && !bus->process_events()) bus.reset();
         (void)base::wait_for_input({bus ? bus->descriptor() : -1}, base::monotonic_now() + kLookAgainAfter,
                                    stop);
     }

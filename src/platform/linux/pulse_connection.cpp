@@ -7,7 +7,7 @@
 namespace quillomar::platform {
 namespace {
 
-constexpr Duration kLongestAnswer = 3s;
+constexpr Duration kAnswerTimeout = 3s;
 
 }  // namespace
 
@@ -21,7 +21,7 @@ std::expected<PulseConnection, std::string> PulseConnection::open() {
         return fail(server.last_error());
     }
     const auto ready = [&] { return pa_context_get_state(server.context()) == PA_CONTEXT_READY; };
-    if (server.wait_until(base::monotonic_now() + kLongestAnswer, ready)) return server;
+    if (server.wait_until(base::monotonic_now() + kAnswerTimeout, ready)) return server;
     return fail(server.lost() ? server.last_error() : std::string(pa_strerror(PA_ERR_TIMEOUT)));
 }
 
@@ -35,7 +35,7 @@ void PulseConnection::work(std::optional<Instant> deadline) {
 
 bool PulseConnection::finish(pa_operation* question) {
     if (!question) return false;
-    const bool answered = wait_until(base::monotonic_now() + kLongestAnswer, [&] {
+    const bool answered = wait_until(base::monotonic_now() + kAnswerTimeout, [&] {
         return pa_operation_get_state(question) != PA_OPERATION_RUNNING;
     });
     pa_operation_cancel(question);
@@ -51,7 +51,7 @@ void PulseStreamClosed::operator()(pa_stream* stream) const {
 }
 
 bool start_pulse_stream(PulseConnection& server, pa_stream* stream) {
-    server.wait_until(base::monotonic_now() + kLongestAnswer,
+    server.wait_until(base::monotonic_now() + kAnswerTimeout,
                       [&] { return pa_stream_get_state(stream) != PA_STREAM_CREATING; });
     return pa_stream_get_state(stream) == PA_STREAM_READY &&
            server.finish(pa_stream_cork(stream, 0, nullptr, nullptr));

@@ -12,7 +12,7 @@ using namespace capture_error;
 
 constexpr Duration kPiece = 10ms;  ///< requested amount per delivery
 /// buffer for a slow reader; if it is full, new sound is dropped
-constexpr Duration kLongestBacklog = 200ms;
+constexpr Duration kMaxBacklog = 200ms;
 
 template <typename Sample>
 void append(std::vector<Sample>& samples, const void* data, std::size_t bytes) {
@@ -47,7 +47,7 @@ class PulseCapture : public SoundCapture {
         stream_.reset(pa_stream_new(server_.context(), "shared sound", &spec_, nullptr));
         if (!stream_) return fail(OsError{-1, server_.last_error()});
         const pa_buffer_attr buffer{
-            .maxlength = bytes(kLongestBacklog),
+            .maxlength = bytes(kMaxBacklog),
             .tlength = 0,
             .prebuf = 0,
             .minreq = 0,

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <future>
 
-#include "base/testing/no_descriptors_left.h"
+#include "base/testing/scoped_descriptor_exhaustion.h"
 #include "platform/linux/pulse_connection.h"
 #include "platform/linux/pulse_inputs.h"
 #include "platform/sound_output.h"
@@ -38,9 +38,9 @@ template <typename Sample>
 bool hears(SoundCapture& capture, Sample value) {
     const Instant deadline = base::monotonic_now() + 5s;
     while (base::monotonic_now() < deadline) {
-        const auto heard = capture.read(deadline);
-        if (!heard) return false;
-        const auto& samples = std::get<std::vector<Sample>>(*heard);
+        const auto received = capture.read(deadline);
+        if (!received) return false;
+        const auto& samples = std::get<std::vector<Sample>>(*received);
         if (samples.size() % 2 != 0) return false;
         if (!samples.empty() && std::abs(*std::ranges::max_element(samples) - value) <= value / 100)
             return true;
@@ -98,9 +98,9 @@ TEST(Sound, LosingTheServerIsAnError) {
 
     EXPECT_EQ(failed.get_future().wait_for(5s), std::future_status::ready);
     const Instant deadline = base::monotonic_now() + 5s;
-    std::expected<SoundSamples, CaptureError> heard;
-    while (heard && base::monotonic_now() < deadline) heard = (*capture)->read(deadline);
-    EXPECT_EQ(heard.error(), CaptureError(capture_error::OsError{-1, "the sound server is gone"}));
+    std::expected<SoundSamples, CaptureError> received;
+    while (received && base::monotonic_now() < deadline) received = (*capture)->read(deadline);
+    EXPECT_EQ(received.error(), CaptureError(capture_error::OsError{-1, "the sound server is gone"}));
 
     EXPECT_FALSE(PulseInputs().list());
     EXPECT_FALSE(PulseInputs().capture_played({}));
@@ -109,7 +109,7 @@ TEST(Sound, LosingTheServerIsAnError) {
 }
 
 TEST(Sound, ProcessWithoutFreeDescriptorsContinuesWithoutAudio) {
-    const testing::NoDescriptorsLeft none;
+    const testing::ScopedDescriptorExhaustion none;
     EXPECT_FALSE(PulseInputs().capture_played({}));
     EXPECT_FALSE(own_sound_output()->play(48000, 2, {}));
 }

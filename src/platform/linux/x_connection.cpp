@@ -25,7 +25,7 @@ int on_lost_connection(::Display*) { return 0; }
 
 /// Called by Xlib when a connection is lost. Xlib expects the process to exit here, and leaves the connection
 /// locked.
-void stay_alive(::Display* display, void* lost) {
+void mark_connection_lost(::Display* display, void* lost) {
     *static_cast<bool*>(lost) = true;
     XUnlockDisplay(display);
 }
@@ -48,7 +48,7 @@ void keep_one_open() {
     if (kept) return;
     kept = XOpenDisplay(nullptr);
     if (!kept) return;
-    XSetIOErrorExitHandler(kept, stay_alive, &lost);
+    XSetIOErrorExitHandler(kept, mark_connection_lost, &lost);
     int major = 2, minor = 0;
     XIQueryVersion(kept, &major, &minor);  // makes both libraries allocate that state
 }
@@ -64,7 +64,7 @@ std::expected<XConnection, CaptureError> XConnection::open() {
     if (!state->display) {
         return fail(capture_error::OsError{-1, std::string("no X display ") + XDisplayName(nullptr)});
     }
-    XSetIOErrorExitHandler(state->display, stay_alive, &state->lost);
+    XSetIOErrorExitHandler(state->display, mark_connection_lost, &state->lost);
     return XConnection(std::move(state));
 }
 
@@ -73,7 +73,7 @@ XConnection::State::~State() {
 }
 
 XGrabbedServer::XGrabbedServer(const XConnection& connection)
-    : server_(connection.get()), none_opens_(opening_lock) {
+    : server_(connection.get()), opening_lock_(opening_lock) {
     XGrabServer(server_);
 }
 
@@ -82,7 +82,7 @@ XGrabbedServer::~XGrabbedServer() {
     XFlush(server_);
 }
 
-bool XConnection::done() {
+bool XConnection::sync() {
     XSync(get(), False);
     return std::exchange(refused_on, nullptr) != get() && !lost();
 }

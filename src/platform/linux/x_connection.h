@@ -25,7 +25,7 @@ class XConnection {
 
     /// Blocks until the server has processed all requests. Returns false if it has rejected one, or if the
     /// connection is lost.
-    bool done();
+    bool sync();
     /// Returns true if the connection to the server is lost. Further requests have no effect.
     bool lost() const { return state_->lost; }
 
@@ -51,7 +51,7 @@ class XGrabbedServer {
 
  private:
     ::Display* const server_;
-    const std::lock_guard<std::mutex> none_opens_;
+    const std::lock_guard<std::mutex> opening_lock_;
 };
 
 }  // namespace quillomar::platform

@@ -13,9 +13,9 @@ TEST(XConnection, AnyThreadCanCloseItAfterTheServerHasEnded) {
     auto connection = XConnection::open();
     ASSERT_TRUE(connection);
     server.end();
-    std::thread([&] { EXPECT_FALSE(connection->done()); }).join();
+    std::thread([&] { EXPECT_FALSE(connection->sync()); }).join();
     EXPECT_TRUE(connection->lost());
-    EXPECT_FALSE(connection->done());
+    EXPECT_FALSE(connection->sync());
 }
 
 }  // namespace

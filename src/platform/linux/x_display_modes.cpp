@@ -11,7 +11,7 @@ namespace quillomar::platform {
 namespace {
 
 /// A part of the desktop that is shown on one or more outputs. X calls it a CRTC.
-struct View {
+struct Crtc {
     RRCrtc id;
     int x, y;
     int width, height;
@@ -20,12 +20,12 @@ struct View {
     std::vector<RROutput> outputs;
 
     bool sideways() const { return rotation & (RR_Rotate_90 | RR_Rotate_270); }
-    void turn_to(const XRRModeInfo& to) {
+    void set_mode(const XRRModeInfo& to) {
         mode = to.id;
         width = static_cast<int>(sideways() ? to.height : to.width);
         height = static_cast<int>(sideways() ? to.width : to.height);
     }
-    bool operator==(const View&) const = default;
+    bool operator==(const Crtc&) const = default;
 };
 
 std::uint32_t refresh_of(const XRRModeInfo& mode) {
@@ -44,7 +44,7 @@ class Layout {
         for (const RRCrtc id : std::span(resources_->crtcs, static_cast<std::size_t>(resources_->ncrtc))) {
             const Xrandr<XRRCrtcInfo> info(XRRGetCrtcInfo(server_, resources_.get(), id));
             if (!info || info->mode == None) continue;
-            views_.push_back({.id = id,
+            crtcs_.push_back({.id = id,
                               .x = info->x,
                               .y = info->y,
                               .width = static_cast<int>(info->width),
@@ -59,9 +59,9 @@ class Layout {
     }
 
     std::optional<DisplayMode> current() const {
-        const View* view = shown();
-        const XRRModeInfo* mode = view ? info(view->mode) : nullptr;
-        return mode ? std::optional(described(*mode, *view)) : std::nullopt;
+        const Crtc* crtc = shown();
+        const XRRModeInfo* mode = crtc ? info(crtc->mode) : nullptr;
+        return mode ? std::optional(described(*mode, *crtc)) : std::nullopt;
     }
 
     std::vector<DisplayMode> available() const {
@@ -76,14 +76,14 @@ class Layout {
             if (!found && mode == wanted) found = &candidate;
         });
         if (!found) return false;
-        const std::vector<View> before = views_;
-        std::vector<View> after = views_;
-        View& view = after[static_cast<std::size_t>(shown() - views_.data())];
-        const View old = view;
-        view.turn_to(*found);
-        for (View& other : after) {
-            if (other.x >= old.x + old.width) other.x += view.width - old.width;
-            if (other.y >= old.y + old.height) other.y += view.height - old.height;
+        const std::vector<Crtc> before = crtcs_;
+        std::vector<Crtc> after = crtcs_;
+        Crtc& crtc = after[static_cast<std::size_t>(shown() - crtcs_.data())];
+        const Crtc old = crtc;
+        crtc.set_mode(*found);
+        for (Crtc& other : after) {
+            if (other.x >= old.x + old.width) other.x += crtc.width - old.width;
+            if (other.y >= old.y + old.height) other.y += crtc.height - old.height;
         }
         return arrange(before, after) || (arrange(after, before), false);
     }
@@ -95,16 +95,16 @@ class Layout {
         return found == all.end() ? nullptr : &*found;
     }
 
-    const View* shown() const {
+    const Crtc* shown() const {
         if (!output_) return nullptr;
-        const auto found = std::ranges::find(views_, output_->crtc, &View::id);
-        return found == views_.end() ? nullptr : &*found;
+        const auto found = std::ranges::find(crtcs_, output_->crtc, &Crtc::id);
+        return found == crtcs_.end() ? nullptr : &*found;
     }
 
-    static DisplayMode described(const XRRModeInfo& mode, View view) {
-        view.turn_to(mode);
-        const auto width = static_cast<std::uint32_t>(view.width);
-        const auto height = static_cast<std::uint32_t>(view.height);
+    static DisplayMode described(const XRRModeInfo& mode, Crtc crtc) {
+        crtc.set_mode(mode);
+        const auto width = static_cast<std::uint32_t>(crtc.width);
+        const auto height = static_cast<std::uint32_t>(crtc.height);
         return {.width = width,
                 .height = height,
                 .pixel_width = width,
@@ -114,26 +114,26 @@ class Layout {
 
     template <typename Take>
     void for_each_mode(Take&& take) const {
-        const View* view = shown();
-        if (!view) return;
+        const Crtc* crtc = shown();
+        if (!crtc) return;
         for (const RRMode id : std::span(output_->modes, static_cast<std::size_t>(output_->nmode))) {
             const XRRModeInfo* mode = info(id);
             if (mode && !(mode->modeFlags & (RR_Interlace | RR_DoubleScan)))
-                take(*mode, described(*mode, *view));
+                take(*mode, described(*mode, *crtc));
         }
     }
 
     /// Applies the new arrangement. The X screen must contain all active views at any time, so those that
     /// change are turned off while it is resized.
-    bool arrange(const std::vector<View>& from, const std::vector<View>& to) {
+    bool arrange(const std::vector<Crtc>& from, const std::vector<Crtc>& to) {
         int width = 0, height = 0;
-        for (const View& view : to) {
-            width = std::max(width, view.x + view.width);
-            height = std::max(height, view.y + view.height);
+        for (const Crtc& crtc : to) {
+            width = std::max(width, crtc.x + crtc.width);
+            height = std::max(height, crtc.y + crtc.height);
         }
-        int least_width = 0, least_height = 0, most_width = 0, most_height = 0;
-        XRRGetScreenSizeRange(server_, root_, &least_width, &least_height, &most_width, &most_height);
-        if (width > most_width || height > most_height) return false;
+        int min_width = 0, min_height = 0, max_width = 0, max_height = 0;
+        XRRGetScreenSizeRange(server_, root_, &min_width, &min_height, &max_width, &max_height);
+        if (width > max_width || height > max_height) return false;
 
         for (std::size_t i = 0; i < to.size(); ++i) {
             if (from[i] != to[i]) configure(to[i].id, 0, 0, None, RR_Rotate_0, {});
@@ -148,9 +148,9 @@ class Layout {
             millimetres(height, DisplayHeightMM(server_, screen), DisplayHeight(server_, screen)));
         bool arranged = true;
         for (std::size_t i = 0; i < to.size(); ++i) {
-            const View& view = to[i];
-            if (from[i] != view) {
-                arranged &= configure(view.id, view.x, view.y, view.mode, view.rotation, view.outputs);
+            const Crtc& crtc = to[i];
+            if (from[i] != crtc) {
+                arranged &= configure(crtc.id, crtc.x, crtc.y, crtc.mode, crtc.rotation, crtc.outputs);
             }
         }
         return arranged;
@@ -164,7 +164,7 @@ class Layout {
     ::Display* const server_;
     const Window root_;
     const Xrandr<XRRScreenResources> resources_;
-    std::vector<View> views_;
+    std::vector<Crtc> crtcs_;
     Xrandr<XRROutputInfo> output_;
 };
 
@@ -189,7 +189,7 @@ bool XDisplayModes::set(std::uint32_t display, const DisplayMode& mode) {
         const XGrabbedServer grabbed(*connection);
         set = Layout(*connection, display).set(mode);
     }
-    return connection->done() && set;
+    return connection->sync() && set;
 }
 
 }  // namespace quillomar::platform

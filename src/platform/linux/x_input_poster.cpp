@@ -10,7 +10,7 @@ namespace quillomar::platform {
 namespace {
 
 constexpr std::int32_t kPixelsPerClick = 50;
-constexpr std::int32_t kMostPixels = 100 * kPixelsPerClick;  ///< per event
+constexpr std::int32_t kMaxPixels = 100 * kPixelsPerClick;  ///< per event
 
 }  // namespace
 
@@ -58,7 +58,7 @@ bool XInputPoster::pointer(PointerEvent event, std::int32_t x, std::int32_t y) {
         case PointerEvent::LeftDragged:
         case PointerEvent::RightDragged: break;
     }
-    return devices_->connection.done();
+    return devices_->connection.sync();
 }
 
 bool XInputPoster::wheel(std::int32_t vertical, std::int32_t horizontal) {
@@ -66,13 +66,13 @@ bool XInputPoster::wheel(std::int32_t vertical, std::int32_t horizontal) {
     if (!connect()) return false;
     turn(vertical_, vertical);
     turn(horizontal_, horizontal);
-    return devices_->connection.done();
+    return devices_->connection.sync();
 }
 
 void XInputPoster::turn(Wheel& wheel, std::int32_t pixels) {
     if (pixels == 0) return;
     if ((wheel.remainder > 0) != (pixels > 0)) wheel.remainder = 0;  // the direction has changed
-    const std::int32_t sum = wheel.remainder + std::clamp(pixels, -kMostPixels, kMostPixels);
+    const std::int32_t sum = wheel.remainder + std::clamp(pixels, -kMaxPixels, kMaxPixels);
     wheel.remainder = sum % kPixelsPerClick;
     const unsigned button = pixels > 0 ? wheel.forward : wheel.backward;
     for (std::int32_t clicks = std::abs(sum / kPixelsPerClick); clicks > 0; --clicks) {

@@ -81,12 +81,12 @@ XKeyboard::XKeyboard(XConnection& connection) : connection_(connection) {
 }
 
 XKeyboard::~XKeyboard() {
-    if (borrowed_.empty()) return;
-    std::this_thread::sleep_until(borrowed_.back().last_used + kTimeToRead);
-    for (Borrowed& place : borrowed_) {
-        if (std::exchange(place.symbol, NoSymbol) != NoSymbol) give_meanings(place.stroke.key);
+    if (temporary_keys_.empty()) return;
+    std::this_thread::sleep_until(temporary_keys_.back().last_used + kTimeToRead);
+    for (TemporaryKey& place : temporary_keys_) {
+        if (std::exchange(place.symbol, NoSymbol) != NoSymbol) remap_key(place.keystroke.key);
     }
-    connection_.done();
+    connection_.sync();
 }
 
 bool XKeyboard::key(std::uint16_t key_code, bool down, std::uint8_t modifiers) {
@@ -113,15 +113,15 @@ bool XKeyboard::key(std::uint16_t key_code, bool down, std::uint8_t modifiers) {
         }
         press(*key, wanted, wanted | affected);
     }
-    return connection_.done();
+    return connection_.sync();
 }
 
 bool XKeyboard::type(char32_t character) {
-    const auto stroke = stroke_for(symbol_of(character));
-    if (!stroke) return false;
-    press(stroke->key, stroke->modifiers, 0xFF & ~number_lock_);
-    release(stroke->key);
-    return connection_.done();
+    const auto keystroke = keystroke_for(symbol_of(character));
+    if (!keystroke) return false;
+    press(keystroke->key, keystroke->modifiers, 0xFF & ~number_lock_);
+    release(keystroke->key);
+    return connection_.sync();
 }
 
 void XKeyboard::press(KeyCode key, unsigned wanted, unsigned affected) {
@@ -158,41 +158,41 @@ XkbStateRec XKeyboard::state() {
     return state;
 }
 
-std::optional<XStroke> XKeyboard::stroke_for(KeySym symbol) {
+std::optional<XKeystroke> XKeyboard::keystroke_for(KeySym symbol) {
     const XKeymap* keys = keymap();
     if (!keys) return std::nullopt;
-    const auto stroke = keys->stroke_for(symbol, state().group);
-    const auto borrowed = std::ranges::find(borrowed_, symbol, &Borrowed::symbol);
-    if (stroke && borrowed != borrowed_.end()) {
+    const auto keystroke = keys->keystroke_for(symbol, state().group);
+    const auto borrowed = std::ranges::find(temporary_keys_, symbol, &TemporaryKey::symbol);
+    if (keystroke && borrowed != temporary_keys_.end()) {
         borrowed->last_used = base::monotonic_now();
-        std::rotate(borrowed, borrowed + 1, borrowed_.end());
+        std::rotate(borrowed, borrowed + 1, temporary_keys_.end());
     }
-    return stroke ? stroke : borrow(*keys, symbol);
+    return keystroke ? keystroke : assign_temporary_key(*keys, symbol);
 }
 
-std::optional<XStroke> XKeyboard::borrow(const XKeymap& keys, KeySym symbol) {
-    if (borrowed_.empty()) {
+std::optional<XKeystroke> XKeyboard::assign_temporary_key(const XKeymap& keys, KeySym symbol) {
+    if (temporary_keys_.empty()) {
         for (const unsigned modifiers : {0, ShiftMask}) {
             for (const KeyCode key : keys.spare_keys()) {
-                borrowed_.push_back({.stroke = {.key = key, .modifiers = modifiers}});
+                temporary_keys_.push_back({.keystroke = {.key = key, .modifiers = modifiers}});
             }
         }
-        if (borrowed_.empty()) return std::nullopt;
+        if (temporary_keys_.empty()) return std::nullopt;
     }
-    Borrowed place = borrowed_.front();
+    TemporaryKey place = temporary_keys_.front();
     std::this_thread::sleep_until(place.last_used + kTimeToRead);
     place.symbol = symbol;
     place.last_used = base::monotonic_now();
-    borrowed_.erase(borrowed_.begin());
-    borrowed_.push_back(place);
-    give_meanings(place.stroke.key);
-    return place.stroke;
+    temporary_keys_.erase(temporary_keys_.begin());
+    temporary_keys_.push_back(place);
+    remap_key(place.keystroke.key);
+    return place.keystroke;
 }
 
-void XKeyboard::give_meanings(KeyCode key) {
+void XKeyboard::remap_key(KeyCode key) {
     KeySym symbols[] = {NoSymbol, NoSymbol};
-    for (const Borrowed& place : borrowed_) {
-        if (place.stroke.key == key) symbols[place.stroke.modifiers ? 1 : 0] = place.symbol;
+    for (const TemporaryKey& place : temporary_keys_) {
+        if (place.keystroke.key == key) symbols[place.keystroke.modifiers ? 1 : 0] = place.symbol;
     }
     // Otherwise the server would add the letter in the other case.
     if (symbols[1] == NoSymbol) symbols[1] = symbols[0];

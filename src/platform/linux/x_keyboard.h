@@ -23,17 +23,17 @@ class XKeyboard {
  private:
     /// A temporary place for a character that isn't on the keyboard. Each key that no layout uses provides
     /// two places: with and without Shift.
-    struct Borrowed {
-        XStroke stroke;
+    struct TemporaryKey {
+        XKeystroke keystroke;
         KeySym symbol = NoSymbol;
         Instant last_used = {};
     };
 
     const XKeymap* keymap();
     XkbStateRec state();
-    std::optional<XStroke> stroke_for(KeySym symbol);
-    std::optional<XStroke> borrow(const XKeymap& keys, KeySym symbol);
-    void give_meanings(KeyCode key);
+    std::optional<XKeystroke> keystroke_for(KeySym symbol);
+    std::optional<XKeystroke> assign_temporary_key(const XKeymap& keys, KeySym symbol);
+    void remap_key(KeyCode key);
 
     /// Presses a key. During the key press, the `affected` modifiers are locked if they are in `wanted`, and
     /// unlocked otherwise.
@@ -45,7 +45,7 @@ class XKeyboard {
     unsigned number_lock_ = 0;
     std::optional<XKeymap> keymap_;
     std::bitset<256> down_;
-    std::vector<Borrowed> borrowed_;  ///< least recently used first
+    std::vector<TemporaryKey> temporary_keys_;  ///< least recently used first
 };
 
 }  // namespace quillomar::platform

@@ -41,8 +41,8 @@ std::optional<KeyCode> XKeymap::key_at(std::string_view place) const {
     return std::nullopt;
 }
 
-std::optional<XStroke> XKeymap::stroke_for(KeySym symbol, unsigned layout) const {
-    std::optional<XStroke> best;
+std::optional<XKeystroke> XKeymap::keystroke_for(KeySym symbol, unsigned layout) const {
+    std::optional<XKeystroke> best;
     int best_level = 0;
     for (int key = keys_->min_key_code; key <= keys_->max_key_code; ++key) {
         const int layouts = XkbKeyNumGroups(keys_, key);
@@ -53,7 +53,7 @@ std::optional<XStroke> XKeymap::stroke_for(KeySym symbol, unsigned layout) const
             if (XkbKeySymEntry(keys_, key, level, group) != symbol) continue;
             const auto modifiers = modifiers_for(type, level);
             if (!modifiers) continue;
-            best = XStroke{.key = static_cast<KeyCode>(key), .modifiers = *modifiers};
+            best = XKeystroke{.key = static_cast<KeyCode>(key), .modifiers = *modifiers};
             best_level = level;
         }
     }

@@ -13,7 +13,7 @@
 namespace quillomar::platform {
 
 /// A key press with modifiers that types one character.
-struct XStroke {
+struct XKeystroke {
     KeyCode key;
     unsigned modifiers = 0;
 };
@@ -26,7 +26,7 @@ class XKeymap {
     /// Returns the key with this XKB name. "AC01" is the first letter key of the middle row.
     std::optional<KeyCode> key_at(std::string_view place) const;
     /// Returns how to type a symbol with the active layout.
-    std::optional<XStroke> stroke_for(KeySym symbol, unsigned layout) const;
+    std::optional<XKeystroke> keystroke_for(KeySym symbol, unsigned layout) const;
     /// Returns the keys that no layout uses.
     std::vector<KeyCode> spare_keys() const;
 

@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "base/bands.h"
+#include "base/parallel_for.h"
 #include "base/result.h"
 
 namespace quillomar::platform {
@@ -47,9 +47,9 @@ std::expected<std::unique_ptr<XScreenImage>, CaptureError> XScreenImage::of(XCon
     segment.shmid = shmget(IPC_PRIVATE, size, IPC_CREAT | 0600);
     if (segment.shmid < 0) return fail(OsError{errno, "no shared memory for the X display"});
     segment.shmaddr = static_cast<char*>(shmat(segment.shmid, nullptr, 0));
-    connection.done();  // clears earlier errors, such as a read from a display that has shrunk
+    connection.sync();  // clears earlier errors, such as a read from a display that has shrunk
     const bool attached = is_attached(segment) && XShmAttach(connection.get(), &segment);
-    const bool accepted = connection.done() && attached;
+    const bool accepted = connection.sync() && attached;
     shmctl(segment.shmid, IPC_RMID, nullptr);  // deletes the segment once both processes have detached it
     if (!accepted) return fail(OsError{-1, "the X server can't use the shared memory"});
     screen->image_->data = segment.shmaddr;
@@ -79,7 +79,7 @@ bool XScreenImage::read(const DirtyRect& part, std::uint8_t* bgra) {
     }
     const auto* pixels = reinterpret_cast<const std::uint8_t*>(image_->data);
     const auto row_of_frame = [&](std::size_t row) { return bgra + 4 * ((part.y + row) * width() + part.x); };
-    base::in_bands(rows, base::least_rows(columns), [&](std::size_t first, std::size_t last) {
+    base::parallel_for(rows, base::min_rows_per_thread(columns), [&](std::size_t first, std::size_t last) {
         for (std::size_t row = first; row < last; ++row) {
             std::uint8_t* to = row_of_frame(row);
             write_bgra(layout_, pixels + row * stride, columns, to);

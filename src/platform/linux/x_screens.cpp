@@ -6,7 +6,7 @@
 
 #include "base/crc32c.h"
 #include "base/result.h"
-#include "platform/linux/x_film.h"
+#include "platform/linux/x_screen_capture.h"
 #include "platform/linux/xrandr.h"
 
 namespace quillomar::platform {
@@ -94,7 +94,7 @@ std::expected<std::vector<Display>, CaptureError> XScreens::displays() {
 
 std::expected<std::unique_ptr<ScreenCapture>, CaptureError> XScreens::capture(std::uint32_t display,
                                                                               const Settings& settings) {
-    return XFilm::start(display, settings);
+    return XScreenCapture::start(display, settings);
 }
 
 }  // namespace quillomar::platform

@@ -9,8 +9,8 @@ namespace {
 
 constexpr std::size_t kPiece = 64 * 1024;
 /// at the same time, including those to programs that have crashed
-constexpr std::size_t kMostDeliveries = 64;
-constexpr std::size_t kLongestText = 16 * 1024 * 1024;
+constexpr std::size_t kMaxDeliveries = 64;
+constexpr std::size_t kMaxTextSize = 16 * 1024 * 1024;
 
 struct Property {
     Atom type = 0;
@@ -23,7 +23,7 @@ Property take_property(::Display* display, Window window, Atom name) {
     int format = 0;
     unsigned long size = 0, left = 0;
     unsigned char* data = nullptr;
-    const int status = XGetWindowProperty(display, window, name, 0, kLongestText / 4, True, AnyPropertyType,
+    const int status = XGetWindowProperty(display, window, name, 0, kMaxTextSize / 4, True, AnyPropertyType,
                                           &property.type, &format, &size, &left, &data);
     if (status == Success && format == 8 && left == 0) {
         property.bytes.assign(reinterpret_cast<const char*>(data), size);
@@ -81,7 +81,7 @@ bool XTextRequest::take(const XEvent& event) {
     } else if (event.type == PropertyNotify && event.xproperty.state == PropertyNewValue && in_pieces_) {
         const std::string piece = take_property(display_, window_.id(), atoms_.property).bytes;
         text_->append(piece);
-        if (piece.empty() || text_->size() > kLongestText) finish(piece.empty());
+        if (piece.empty() || text_->size() > kMaxTextSize) finish(piece.empty());
     }
     return true;
 }
@@ -92,13 +92,13 @@ void XTextRequest::finish(bool with_text) {
     finished_ = true;
 }
 
-bool XTextOffer::make(std::string text) {
+bool XClipboardOwner::take_ownership(std::string text) {
     text_ = std::make_shared<const std::string>(std::move(text));
     XSetSelectionOwner(display_, atoms_.clipboard, window_.id(), CurrentTime);
-    return stands();
+    return owns_clipboard();
 }
 
-void XTextOffer::take(const XEvent& event) {
+void XClipboardOwner::take(const XEvent& event) {
     if (event.type == SelectionRequest && event.xselectionrequest.owner == window_.id()) {
         const XSelectionRequestEvent& request = event.xselectionrequest;
         // Very old programs don't specify a property.
@@ -115,11 +115,11 @@ void XTextOffer::take(const XEvent& event) {
                             .time = request.time};
         XSendEvent(display_, request.requestor, False, NoEventMask, &reply);
     } else if (event.type == PropertyNotify && event.xproperty.state == PropertyDelete) {
-        go_on(event.xproperty);
+        send_next_part(event.xproperty);
     }
 }
 
-bool XTextOffer::answer(const XSelectionRequestEvent& request, Atom property) {
+bool XClipboardOwner::answer(const XSelectionRequestEvent& request, Atom property) {
     const Window to = request.requestor;
     if (!text_) return false;
     if (request.target == atoms_.targets) {
@@ -132,7 +132,7 @@ bool XTextOffer::answer(const XSelectionRequestEvent& request, Atom property) {
         put_property(display_, to, property, atoms_.utf8, *text_);
         return true;
     }
-    if (deliveries_.size() == kMostDeliveries) deliveries_.pop_front();
+    if (deliveries_.size() == kMaxDeliveries) deliveries_.pop_front();
     deliveries_.push_back({.to = to, .property = property, .text = text_});
     XSelectInput(display_, to, PropertyChangeMask);
     put_numbers(display_, to, property, atoms_.incremental, {static_cast<long>(text_->size())});
@@ -140,7 +140,7 @@ bool XTextOffer::answer(const XSelectionRequestEvent& request, Atom property) {
 }
 
 /// Sends the next piece after the other program has read the previous one. An empty piece marks the end.
-void XTextOffer::go_on(const XPropertyEvent& taken) {
+void XClipboardOwner::send_next_part(const XPropertyEvent& taken) {
     const auto delivery = std::ranges::find_if(deliveries_, [&](const Delivery& candidate) {
         return candidate.to == taken.window && candidate.property == taken.atom;
     });

@@ -53,15 +53,15 @@ class XTextRequest {
 };
 
 /// Owns the clipboard and sends the text to all programs that request it.
-class XTextOffer {
+class XClipboardOwner {
  public:
-    XTextOffer(const XConnection& connection, const XSelectionAtoms& atoms)
+    XClipboardOwner(const XConnection& connection, const XSelectionAtoms& atoms)
         : display_(connection.get()), atoms_(atoms), window_(connection) {}
 
     /// Becomes the owner of the clipboard with this text. Returns false if the server refuses.
-    bool make(std::string text);
+    bool take_ownership(std::string text);
     /// Returns true if no other program has copied anything since.
-    bool stands() const { return XGetSelectionOwner(display_, atoms_.clipboard) == window_.id(); }
+    bool owns_clipboard() const { return XGetSelectionOwner(display_, atoms_.clipboard) == window_.id(); }
     void take(const XEvent& event);
 
  private:
@@ -73,7 +73,7 @@ class XTextOffer {
     };
 
     bool answer(const XSelectionRequestEvent& request, Atom property);
-    void go_on(const XPropertyEvent& taken);
+    void send_next_part(const XPropertyEvent& taken);
 
     ::Display* const display_;
     const XSelectionAtoms& atoms_;

@@ -6,7 +6,7 @@
 
 namespace quillomar::testing {
 
-/// A sound output that plays only when the test calls hear().
+/// A sound output that plays only when the test calls receive().
 class FakeSoundOutput : public platform::SoundOutput {
  public:
     platform::SoundOutputDevice device{.sample_rate = 48000, .channels = 2, .sample_format = "F32"};
@@ -26,7 +26,7 @@ class FakeSoundOutput : public platform::SoundOutput {
     }
 
     /// Plays the next samples and returns them, interleaved by channel.
-    std::vector<float> hear(std::size_t frames) {
+    std::vector<float> receive(std::size_t frames) {
         std::vector<float> buffer(frames * channels_);
         source_.render(buffer);
         return buffer;

@@ -17,8 +17,8 @@ constexpr std::string_view kPath = "/internal/v1/host-admission-outcomes";
 constexpr std::string_view kRequestSchema = "ZQ-host-admission-outcome-request-v1";
 constexpr std::string_view kSchema = "ZQ-host-admission-outcome-v1";  // also the domain of the signature
 
-constexpr std::uint64_t kLongestValidityMs = 60'000;
-constexpr std::uint64_t kMostAheadMs = 5'000;
+constexpr std::uint64_t kMaxValidityMs = 60'000;
+constexpr std::uint64_t kMaxAheadMs = 5'000;
 constexpr std::uint64_t kLatestMs = (std::uint64_t{1} << 63) - 1;
 
 struct OutcomeEnvelope {
@@ -74,8 +74,8 @@ std::string_view fault_of(const OutcomeBody& outcome, const AdmissionOutcomeRequ
     if (outcome.host_id != request.host_id) return "host";
     if (outcome.pop_region != request.pop_region) return "region";
     if (outcome.issued_at_ms >= outcome.expires_at_ms) return "window_inverted";
-    if (outcome.expires_at_ms - outcome.issued_at_ms > kLongestValidityMs) return "window_too_long";
-    if (now_ms + kMostAheadMs < outcome.issued_at_ms) return "not_yet_valid";
+    if (outcome.expires_at_ms - outcome.issued_at_ms > kMaxValidityMs) return "window_too_long";
+    if (now_ms + kMaxAheadMs < outcome.issued_at_ms) return "not_yet_valid";
     return now_ms >= outcome.expires_at_ms ? "stale" : "";
 }
 

@@ -3,7 +3,7 @@
 namespace quillomar::pop {
 namespace {
 
-constexpr Duration kLongestWait = 1h;  // a change ends the wait earlier
+constexpr Duration kMaxWait = 1h;  // a change ends the wait earlier
 
 }  // namespace
 
@@ -45,7 +45,7 @@ bool AdmissionPipeline::submit(const AdmissionQueries::Query& query) {
     AdmissionJob job{query.number, host.host_id, host.host_public_key, query.deadline};
     return jobs_.change([&](std::deque<AdmissionJob>& jobs) {
         while (!jobs.empty() && jobs.front().deadline <= base::monotonic_now()) jobs.pop_front();
-        if (jobs.size() >= kMostJobs) return false;
+        if (jobs.size() >= kMaxJobs) return false;
         jobs.push_back(std::move(job));
         return true;
     });
@@ -57,7 +57,7 @@ std::optional<AdmissionPipeline::AdmissionJob> AdmissionPipeline::next_job(const
     std::optional<AdmissionJob> newest;
     const std::stop_callback wake(stop, [&] { jobs_.change([](const auto&) {}); });
     while (!newest && !stop.stop_requested()) {
-        jobs_.wait_until(base::monotonic_now() + kLongestWait, [&](std::deque<AdmissionJob>& jobs) {
+        jobs_.wait_until(base::monotonic_now() + kMaxWait, [&](std::deque<AdmissionJob>& jobs) {
             if (jobs.empty()) return stop.stop_requested();
             newest = std::move(jobs.back());
             jobs.pop_back();
@@ -70,12 +70,12 @@ std::optional<AdmissionPipeline::AdmissionJob> AdmissionPipeline::next_job(const
 void AdmissionPipeline::work(const std::stop_token& stop) {
     while (const auto job = next_job(stop)) {
         if (base::monotonic_now() >= job->deadline) continue;
-        results_.send(ask_reader(*job, stop));
+        results_.send(query_reader(*job, stop));
         answered_();
     }
 }
 
-AdmissionResult AdmissionPipeline::ask_reader(const AdmissionJob& job, const std::stop_token& stop) {
+AdmissionResult AdmissionPipeline::query_reader(const AdmissionJob& job, const std::stop_token& stop) {
     AdmissionOutcomeRequest request{job.host_id, region_, {}};
     crypto::fill_random(request.request_nonce);
     auto outcome = request_admission_outcome(reader_, outcome_keys_, request, stop);

@@ -25,7 +25,7 @@ class AdmissionPipeline final : public Admission {
     }
 
  private:
-    static constexpr std::size_t kMostJobs = 512;
+    static constexpr std::size_t kMaxJobs = 512;
 
     struct AdmissionJob {
         std::uint64_t number;
@@ -39,7 +39,7 @@ class AdmissionPipeline final : public Admission {
     bool submit(const AdmissionQueries::Query& query);
     void work(const std::stop_token& stop);
     std::optional<AdmissionJob> next_job(const std::stop_token& stop);
-    AdmissionResult ask_reader(const AdmissionJob& job, const std::stop_token& stop);
+    AdmissionResult query_reader(const AdmissionJob& job, const std::stop_token& stop);
 
     TrustReader reader_;
     const std::vector<crypto::Ed25519PublicKey> outcome_keys_;

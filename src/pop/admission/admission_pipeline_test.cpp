@@ -1,6 +1,6 @@
 #include "pop/admission/admission_pipeline.h"
 
-#include "base/testing/patience.h"
+#include "base/testing/eventually.h"
 #include "pop/admission/testing/admission_material.h"
 #include "pop/admission/testing/trust_reader_service.h"
 
@@ -47,7 +47,7 @@ class AdmissionPipelineTest : public ::testing::Test {
         return connection_id;
     }
     ::testing::AssertionResult becomes_published(std::uint64_t connection_id) {
-        return testing::comes_true("a published host", [&] {
+        return testing::eventually("a published host", [&] {
             pipeline_->apply_verdicts(hosts_, base::monotonic_now());
             return hosts_.published(connection_id);
         });

@@ -8,7 +8,7 @@ namespace quillomar::pop {
 namespace {
 
 constexpr Duration kDeadline = std::chrono::milliseconds(kAdmissionDeadlineMs);
-constexpr std::size_t kMostPending = 512;
+constexpr std::size_t kMaxPending = 512;
 constexpr TokenRate kTotalRate{64, 32};
 
 }  // namespace
@@ -19,10 +19,9 @@ AdmissionQueries::AdmissionQueries(Submit submit, Instant now, double growth)
 std::optional<QueryRefusal> AdmissionQueries::start(AdmissionRequest request, bool published, Instant now) {
     const std::uint64_t connection_id = request.connection_id;
     const bool within_rates = published || (sources_.take(request.source.ip, now) &&
-                                            (!all_.low(now) || may_take_the_rest(request, now)));
+                                            (!all_.low(now) || may_use_reserve(request, now)));
     if (!within_rates || !all_.take(now)) return QueryRefusal::RateLimited;
-    if (pending_.size() >= kMostPending && !current_.contains(connection_id))
-        return QueryRefusal::PendingFull;
+    if (pending_.size() >= kMaxPending && !current_.contains(connection_id)) return QueryRefusal::PendingFull;
     drop_current(connection_id);
 
     const std::uint64_t number = next_++;
@@ -34,9 +33,9 @@ std::optional<QueryRefusal> AdmissionQueries::start(AdmissionRequest request, bo
     return QueryRefusal::WorkerQueueFull;
 }
 
-bool AdmissionQueries::may_take_the_rest(const AdmissionRequest& request, Instant now) {
+bool AdmissionQueries::may_use_reserve(const AdmissionRequest& request, Instant now) {
     const bool address_shown = std::holds_alternative<protocol::RegistrationV5>(request.registration);
-    return address_shown && rest_.allow(source_prefix(request.source.ip), now);
+    return address_shown && reserve_.allow(source_prefix(request.source.ip), now);
 }
 
 std::optional<AdmissionQueries::Query> AdmissionQueries::settle(std::uint64_t number) {

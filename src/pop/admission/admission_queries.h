@@ -50,13 +50,13 @@ class AdmissionQueries {
 
  private:
     /// Returns true if this query may use the last part of the overall limit. Forged hosts can't use it up.
-    bool may_take_the_rest(const AdmissionRequest& request, Instant now);
+    bool may_use_reserve(const AdmissionRequest& request, Instant now);
     void drop_current(std::uint64_t connection_id);
 
     Submit submit_;
     TokenBuckets<base::IpAddress> sources_{{8, 4}};
     TokenBucket all_;
-    base::ShareLimiter<std::uint64_t> rest_{1};  // one per network
+    base::PerKeyRateLimiter<std::uint64_t> reserve_{1};  // one per network
     std::uint64_t next_ = 0;
     std::map<std::uint64_t, Query> pending_;
     std::unordered_map<std::uint64_t, std::uint64_t, KeyedHash> current_;  // current query per connection id

@@ -2,7 +2,7 @@
 
 #include "crypto/identifiers.h"
 #include "pop/admission/trust_gate.h"
-#include "pop/peer_log.h"
+#include "pop/request_logs.h"
 #include "protocol/relay/relay_texts.h"
 
 namespace quillomar::pop {
@@ -11,7 +11,7 @@ namespace {
 using protocol::cid_text;
 
 constexpr Duration kStaleness = 600s;
-constexpr Duration kBetweenSweeps = 1s;
+constexpr Duration kSweepInterval = 1s;
 constexpr std::string_view kStale = "no fresh admission within the staleness window";
 
 std::expected<AdmittedSnapshot, TrustGateError> check(const AdmissionRequest& request,
@@ -135,7 +135,7 @@ bool AdmissionVerdicts::admitted_lately(std::uint64_t connection_id, Instant now
 }
 
 void AdmissionVerdicts::sweep(HostPublisher& hosts, Instant now) {
-    if (now - swept_ < kBetweenSweeps) return;
+    if (now - swept_ < kSweepInterval) return;
     swept_ = now;
     std::erase_if(answers_, [now_ms = base::unix_time_ms()](const auto& answer) {
         return answer.second.expires_at_ms <= now_ms;

@@ -16,8 +16,8 @@ void AdmissionMaterialCache::insert(const crypto::Ed25519PublicKey& host_key, co
     const std::size_t bytes = material->snapshot.size() + material->host_binding.size() +
                               material->snapshot_signer.size() + material->snapshot_signature.size() +
                               material->host_binding_signature.size();
-    while (count_of(host_key) >= kMostOfHost) erase_oldest(&host_key);
-    while (!entries_.empty() && (entries_.size() >= kMost || bytes_ + bytes > kMostBytes)) {
+    while (count_of(host_key) >= kMaxPerHost) erase_oldest(&host_key);
+    while (!entries_.empty() && (entries_.size() >= kMaxEntries || bytes_ + bytes > kMaxBytes)) {
         erase_oldest(nullptr);
     }
     entries_.emplace(Key(host_key, digest), Entry{std::move(material), now, bytes});

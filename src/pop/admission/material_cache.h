@@ -16,9 +16,9 @@ class AdmissionMaterialCache {
     using Material = std::shared_ptr<const protocol::AdmissionMaterial>;
 
     static constexpr Duration kLifetime = 300s;  ///< since the documents were sent or last used
-    static constexpr std::size_t kMostOfHost = 4;
-    static constexpr std::size_t kMost = 2048;
-    static constexpr std::size_t kMostBytes = 32 * 1024 * 1024;
+    static constexpr std::size_t kMaxPerHost = 4;
+    static constexpr std::size_t kMaxEntries = 2048;
+    static constexpr std::size_t kMaxBytes = 32 * 1024 * 1024;
 
     void insert(const crypto::Ed25519PublicKey& host_key, const crypto::Hash& digest, Material material,
                 Instant now);

@@ -56,10 +56,11 @@ TEST_F(MaterialCacheTest, UseExtendsTheLifetimeAndRetiringRemoves) {
 }
 
 TEST_F(MaterialCacheTest, IsBoundedInCountAndBytes) {
-    for (std::uint64_t i = 0; i < AdmissionMaterialCache::kMost + 1; ++i) push(i, 1, kStart + Duration(i));
-    EXPECT_EQ(cache_.size(), AdmissionMaterialCache::kMost);
+    for (std::uint64_t i = 0; i < AdmissionMaterialCache::kMaxEntries + 1; ++i)
+        push(i, 1, kStart + Duration(i));
+    EXPECT_EQ(cache_.size(), AdmissionMaterialCache::kMaxEntries);
     EXPECT_FALSE(has(0, 1, kStart + 1s));
-    push(9999, 1, kStart + 1s, AdmissionMaterialCache::kMostBytes - 188);
+    push(9999, 1, kStart + 1s, AdmissionMaterialCache::kMaxBytes - 188);
     EXPECT_EQ(cache_.size(), 1u);
 }
 
@@ -75,7 +76,7 @@ TEST(PushRateLimiterTest, AllowsSixPlusTwoUrgentThenOnePerTenSeconds) {
 
 TEST(PushRateLimiterTest, ManyHostsDontBlockOthers) {
     PushRateLimiter limiter;
-    for (std::uint64_t i = 0; i < 2 * TokenBuckets<int>::kMostKeys; ++i)
+    for (std::uint64_t i = 0; i < 2 * TokenBuckets<int>::kMaxKeys; ++i)
         EXPECT_FALSE(limiter.admit(host(i), false, kStart));
 }
 

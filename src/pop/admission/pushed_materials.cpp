@@ -11,7 +11,7 @@
 namespace quillomar::pop {
 namespace {
 
-constexpr std::uint64_t kLongestLifeMs = 120'000;
+constexpr std::uint64_t kMaxLifeMs = 120'000;
 
 /// Returns the reason why the push isn't from this host, on this connection and at this time, or an empty
 /// string if it is valid.
@@ -30,7 +30,7 @@ std::string_view expiry_fault(ByteView snapshot, std::uint64_t now_ms) {
     const auto expires_at_ms = canonical::snapshot_expires_at_ms(snapshot);
     if (!expires_at_ms) return "snapshot_expiry_unreadable";
     if (*expires_at_ms <= now_ms + kAdmissionDeadlineMs) return "snapshot_expires_within_admission_deadline";
-    return *expires_at_ms > now_ms + kLongestLifeMs ? "snapshot_expiry_implausibly_far" : "";
+    return *expires_at_ms > now_ms + kMaxLifeMs ? "snapshot_expiry_implausibly_far" : "";
 }
 
 /// Returns the size of the documents in their envelope.

@@ -16,7 +16,7 @@ using canonical::HostEnrollmentBinding;
 using canonical::TrustSnapshotV4;
 using SnapshotRejection = canonical::TrustSnapshotVerificationError;
 
-constexpr std::uint64_t kLongestBindingLifeMs = 600'000;
+constexpr std::uint64_t kMaxBindingLifeMs = 600'000;
 
 Outcome<SnapshotRejection> check_snapshot(const TrustSnapshotV4& snapshot,
                                           const protocol::AdmissionMaterial& material, ByteView scope,
@@ -68,7 +68,7 @@ std::string_view check_binding(const protocol::AdmissionMaterial& material, cons
     if (now_ms < binding->not_before_ms) return "deny_binding_not_yet_valid";
     if (now_ms < binding->issued_at_ms) return "deny_binding_future_issued";
     const bool expired =
-        now_ms - binding->issued_at_ms >= kLongestBindingLifeMs || now_ms >= binding->not_after_ms;
+        now_ms - binding->issued_at_ms >= kMaxBindingLifeMs || now_ms >= binding->not_after_ms;
     return expired ? "deny_binding_expired" : "";
 }
 

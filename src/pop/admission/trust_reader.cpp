@@ -5,14 +5,14 @@
 #include <utility>
 
 #include "base/hex.h"
-#include "base/words.h"
+#include "base/strings.h"
 
 namespace quillomar::pop {
 namespace {
 
 using Kind = TrustReaderError::Kind;
 
-constexpr std::size_t kLongestBody = 65536;
+constexpr std::size_t kMaxBodySize = 65536;
 
 Kind kind_of(base::HttpError::Kind kind) {
     using enum base::HttpError::Kind;
@@ -32,7 +32,7 @@ Kind kind_of(base::HttpError::Kind kind) {
 std::vector<std::string_view> values_of(const base::HttpReply& reply, std::string_view name) {
     std::vector<std::string_view> values;
     for (const base::HttpHeader& header : reply.headers) {
-        if (base::is_any_of(header.name, {name})) values.push_back(header.value);
+        if (base::equals_any_ignoring_case(header.name, {name})) values.push_back(header.value);
     }
     return values;
 }
@@ -99,7 +99,7 @@ std::expected<base::HttpReply, TrustReaderError> TrustReader::send(base::HttpReq
                                                                    const std::stop_token& stop) {
     request.headers = {{"Accept", "application/json"}, {"Connection", "close"}};
     request.timeout = timeout_;
-    request.reply_limit = kLongestBody;
+    request.reply_limit = kMaxBodySize;
     auto reply = http_.send(request, stop);
     if (!reply) return fail(TrustReaderError{kind_of(reply.error().kind)});
     if (!well_framed(*reply)) return fail(TrustReaderError{Kind::Body});

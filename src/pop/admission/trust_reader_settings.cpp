@@ -12,7 +12,7 @@
 #include "base/hex.h"
 #include "base/result.h"
 #include "base/socket_address.h"
-#include "base/words.h"
+#include "base/strings.h"
 #include "canonical/public_key.h"
 
 namespace quillomar::pop {
@@ -25,8 +25,8 @@ constexpr const char* kAuthorities = "QUILLOMAR_POP_TRUST_READER_CA";
 constexpr const char* kTimeout = "QUILLOMAR_POP_TRUST_READER_TIMEOUT_MS";
 constexpr const char* kOutcomeKeys = "QUILLOMAR_POP_ADMISSION_OUTCOME_PUBKEYS";
 
-constexpr std::uint64_t kLongestTimeoutMs = 24 * 3'600'000;
-constexpr std::size_t kLongestPemFile = 1024 * 1024;
+constexpr std::uint64_t kMaxTimeoutMs = 24 * 3'600'000;
+constexpr std::size_t kMaxPemFileSize = 1024 * 1024;
 
 /// Returns true if the files contain valid certificates and a valid key. Keys with a passphrase are rejected,
 /// because nobody could enter it.
@@ -53,7 +53,7 @@ std::expected<Duration, std::string> read_timeout() {
     const auto milliseconds = base::parse_u64(*text);
     if (!milliseconds) return fail(fmt::format("{} must be a positive integer (ms)", kTimeout));
     if (*milliseconds == 0) return fail(fmt::format("{} must be non-zero", kTimeout));
-    return std::chrono::milliseconds(std::min(*milliseconds, kLongestTimeoutMs));
+    return std::chrono::milliseconds(std::min(*milliseconds, kMaxTimeoutMs));
 }
 
 std::expected<crypto::Ed25519PublicKey, std::string> read_outcome_key(std::string_view text,
@@ -105,9 +105,9 @@ std::expected<std::optional<TrustReaderSettings>, std::string> read_trust_reader
     TrustReaderSettings settings;
     TRY(settings.timeout, read_timeout());
     const auto host = base::https_base_host(*where[0]);
-    const auto certificate = base::read_text_file(*where[1], kLongestPemFile);
-    const auto key = base::read_text_file(*where[2], kLongestPemFile);
-    const auto authorities = base::read_text_file(*where[3], kLongestPemFile);
+    const auto certificate = base::read_text_file(*where[1], kMaxPemFileSize);
+    const auto key = base::read_text_file(*where[2], kMaxPemFileSize);
+    const auto authorities = base::read_text_file(*where[3], kMaxPemFileSize);
     if (!host || !certificate || !key || !authorities || !has_one_key(*key) ||
         !usable(*where[1], *where[2], *where[3])) {
         return fail(std::string("failed to build the V4 trust-reader mTLS client (check URL / cert paths)"));

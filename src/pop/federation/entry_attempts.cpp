@@ -3,7 +3,7 @@
 namespace quillomar::pop {
 namespace {
 
-constexpr Duration kTimeToRedeem = 15s;
+constexpr Duration kRedeemTimeout = 15s;
 
 bool same_stream(const AwaitedController& awaited, const TunnelConnections::Handle& tunnel,
                  StreamRef stream) {
@@ -27,7 +27,7 @@ std::optional<AwaitedController> EntryAttempts::redeem(const protocol::ZqRv1FedA
         if (found == awaited_.end()) return std::nullopt;
         awaited = found->second;
     }
-    if (now - awaited->created > kTimeToRedeem || !verify_fed_proof(awaited->terms, attach.proof))
+    if (now - awaited->created > kRedeemTimeout || !verify_fed_proof(awaited->terms, attach.proof))
         return std::nullopt;
     std::lock_guard lock(awaited_lock_);
     const auto found = awaited_.find(key);

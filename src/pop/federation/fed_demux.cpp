@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "pop/peer_log.h"
+#include "pop/request_logs.h"
 #include "protocol/relay/federated_reply.h"
 #include "protocol/relay/relay_texts.h"
 
@@ -11,8 +11,8 @@ namespace {
 
 using namespace tunnel_event;
 
-constexpr Duration kTimeToAnswer = 3s;
-constexpr int kMostToldAtOnce = 32;
+constexpr Duration kAnswerTimeout = 3s;
+constexpr int kMaxSentAtOnce = 32;
 
 template <typename... Handlers>
 struct Overloaded : Handlers... {
@@ -32,11 +32,11 @@ auto refuse(const protocol::FedAttemptOpen& open, std::string_view reason) {
 
 FedDemux::FedDemux(const FederationTables& tables, TunnelConnections::Handle tunnel, TunnelStreams& streams,
                    SplicedLegs& legs, Instant now)
-    : tables_(tables), tunnel_(std::move(tunnel)), streams_(streams), legs_(legs), told_(now) {}
+    : tables_(tables), tunnel_(std::move(tunnel)), streams_(streams), legs_(legs), home_status_reader_(now) {}
 
 FedDemux::~FedDemux() {
     for (const auto& [generation, handshake] : handshakes_) {
-        if (const auto* awaited = std::get_if<Awaited>(&handshake.state))
+        if (const auto* awaited = std::get_if<Accepted>(&handshake.state))
             tables_.entry.remove(awaited->terms, tunnel_, handshake.stream);
     }
 }
@@ -51,18 +51,18 @@ void FedDemux::handle(TunnelEvent event, Instant now) {
 
 void FedDemux::check_timers(Instant now) {
     std::erase_if(handshakes_, [&](const auto& entry) {
-        const auto* asked = std::get_if<Asked>(&entry.second.state);
-        if (asked == nullptr || now - asked->attempt.created <= kTimeToAnswer) return false;
+        const auto* requested = std::get_if<Requested>(&entry.second.state);
+        if (requested == nullptr || now - requested->attempt.created <= kAnswerTimeout) return false;
         streams_.finish(entry.second.stream, CloseReason::Timeout, now);
         return true;
     });
 }
 
-bool FedDemux::tell_home_status(Instant now) {
+bool FedDemux::send_home_status(Instant now) {
     if (tables_.producer == nullptr || tables_.connections.find(tunnel_->region) != tunnel_) return false;
     const std::uint64_t now_s = base::unix_time_ms() / 1000;
-    for (int i = 0; i < kMostToldAtOnce && !streams_.is_busy(); ++i) {
-        const auto record = tables_.producer->next(told_, now, now_s);
+    for (int i = 0; i < kMaxSentAtOnce && !streams_.is_busy(); ++i) {
+        const auto record = tables_.producer->next(home_status_reader_, now, now_s);
         if (!record) return false;
         if (auto frame = protocol::encode_home_status(*record)) streams_.send_message(*std::move(frame));
     }
@@ -71,7 +71,7 @@ bool FedDemux::tell_home_status(Instant now) {
 
 void FedDemux::handle(tunnel_command::OpenAttempt& command, Instant now) {
     const protocol::ZqRv1FedRequest& request = command.attempt.request;
-    if (now - command.attempt.created > kTimeToAnswer) return;
+    if (now - command.attempt.created > kAnswerTimeout) return;
     auto message = protocol::encode_fed_attempt_open_v1(
         {request.connection_id, request.host_id, request.controller_public_key, request.candidate_nonce,
          tables_.hosts.home().region, command.attempt.source});
@@ -83,7 +83,7 @@ void FedDemux::handle(tunnel_command::OpenAttempt& command, Instant now) {
     }
     if (!stream) return;  // the controller asks again
     streams_.send(*stream, *std::move(message));
-    handshakes_.emplace(stream->generation, Handshake{*stream, Asked{std::move(command.attempt)}});
+    handshakes_.emplace(stream->generation, Handshake{*stream, Requested{std::move(command.attempt)}});
 }
 
 /// Removes the oldest attempt from the address with the most attempts, among those whose controllers haven't
@@ -93,20 +93,20 @@ void FedDemux::make_room(const EntryAttempt& attempt, Instant now) {
     const bool host_is_crowded = streams_.is_crowded(connection_id);
     std::map<base::IpAddress, std::vector<std::uint64_t>> attempts;  // by subscriber, oldest first
     for (const auto& [generation, handshake] : handshakes_) {
-        const auto* asked = std::get_if<Asked>(&handshake.state);
-        const auto* awaited = std::get_if<Awaited>(&handshake.state);
-        if (!asked && !awaited) continue;
+        const auto* requested = std::get_if<Requested>(&handshake.state);
+        const auto* awaited = std::get_if<Accepted>(&handshake.state);
+        if (!requested && !awaited) continue;
         const std::uint64_t host =
-            asked ? asked->attempt.request.connection_id : awaited->terms.connection_id;
+            requested ? requested->attempt.request.connection_id : awaited->terms.connection_id;
         if (host_is_crowded && host != connection_id) continue;
-        const base::IpAddress& source = asked ? asked->attempt.source.ip : awaited->source;
+        const base::IpAddress& source = requested ? requested->attempt.source.ip : awaited->source;
         attempts[source.subscriber()].push_back(generation);
     }
     const auto most =
         std::ranges::max_element(attempts, {}, [](const auto& entry) { return entry.second.size(); });
     if (most == attempts.end()) return;
     const auto goes = handshakes_.find(most->second.front());
-    if (const auto* awaited = std::get_if<Awaited>(&goes->second.state))
+    if (const auto* awaited = std::get_if<Accepted>(&goes->second.state))
         tables_.entry.remove(awaited->terms, tunnel_, goes->second.stream);
     streams_.drop(goes->second.stream, CloseReason::Refused, now);
     handshakes_.erase(goes);
@@ -125,7 +125,7 @@ void FedDemux::handle(tunnel_command::CloseStream& command, Instant now) {
 }
 
 void FedDemux::handle(PeerOpened& event, Instant) {
-    handshakes_.emplace(event.stream.generation, Handshake{event.stream, Unasked{}});
+    handshakes_.emplace(event.stream.generation, Handshake{event.stream, Opened{}});
 }
 
 void FedDemux::handle(StreamData& event, Instant now) {
@@ -138,12 +138,12 @@ void FedDemux::handle(StreamData& event, Instant now) {
     const auto state = found->second.state;
     const auto outcome = std::visit(
         Overloaded{
-            [&](const Asked& asked) -> Outcome<std::string_view> {
-                home_answered(stream, asked.attempt, event.bytes, now);
+            [&](const Requested& requested) -> Outcome<std::string_view> {
+                home_answered(stream, requested.attempt, event.bytes, now);
                 return {};
             },
-            [](const Awaited&) -> Outcome<std::string_view> { return {}; },
-            [&](const Unasked&) { return attempt_opened(stream, event.bytes, now); },
+            [](const Accepted&) -> Outcome<std::string_view> { return {}; },
+            [&](const Opened&) { return attempt_opened(stream, event.bytes, now); },
             [&](const FedAttempt& attempt) { return attempt_proved(stream, attempt, event.bytes, now); },
         },
         state);
@@ -156,7 +156,7 @@ void FedDemux::handle(StreamClosed& event, Instant now) {
     legs_.stream_closed(event.stream, now);
     const auto found = handshakes_.find(event.stream.generation);
     if (found == handshakes_.end()) return;
-    if (const auto* awaited = std::get_if<Awaited>(&found->second.state))
+    if (const auto* awaited = std::get_if<Accepted>(&found->second.state))
         tables_.entry.remove(awaited->terms, tunnel_, event.stream);
     handshakes_.erase(found);
 }
@@ -188,7 +188,7 @@ void FedDemux::home_answered(StreamRef stream, const EntryAttempt& attempt, Byte
                               home->challenge};
     tables_.entry.add({terms, tunnel_, stream, now});
     answer_controller(attempt, *home);
-    handshakes_.at(stream.generation).state = Awaited{terms, attempt.source.ip};
+    handshakes_.at(stream.generation).state = Accepted{terms, attempt.source.ip};
 }
 
 void FedDemux::answer_controller(const EntryAttempt& attempt, const protocol::FedHomeReply& home) {

@@ -38,29 +38,29 @@ class FedDemux {
     void handle(TunnelEvent event, Instant now);
     void check_timers(Instant now);
     /// Sends some of the peer's missing information about this relay's hosts. Returns true if there is more.
-    bool tell_home_status(Instant now);
+    bool send_home_status(Instant now);
 
  private:
     /// A controller's request that the home relay hasn't answered yet.
-    struct Asked {
+    struct Requested {
         EntryAttempt attempt;
     };
     /// The home relay has accepted. The rest of the state is in EntryAttempts until the controller connects.
-    struct Awaited {
+    struct Accepted {
         FedProofTerms terms;
         base::IpAddress source;
     };
     /// The peer has opened the stream but not sent a request yet.
-    struct Unasked {};
+    struct Opened {};
     struct Handshake {
         StreamRef stream;
-        std::variant<Asked, Awaited, Unasked, FedAttempt> state;
+        std::variant<Requested, Accepted, Opened, FedAttempt> state;
     };
 
     void handle(tunnel_command::OpenAttempt& command, Instant now);
     void handle(tunnel_command::JoinController& command, Instant now);
     void handle(tunnel_command::CloseStream& command, Instant now);
-    void handle(tunnel_command::TellHomeStatus&, Instant) {}
+    void handle(tunnel_command::SendHomeStatus&, Instant) {}
 
     void handle(tunnel_event::PeerOpened& event, Instant now);
     void handle(tunnel_event::StreamData& event, Instant now);
@@ -81,7 +81,7 @@ class FedDemux {
     SplicedLegs& legs_;
     // by generation, without those whose connections are joined
     std::map<std::uint64_t, Handshake> handshakes_;
-    HomeStatusProducer::Reader told_;
+    HomeStatusProducer::Reader home_status_reader_;
 };
 
 }  // namespace quillomar::pop

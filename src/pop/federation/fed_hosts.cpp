@@ -8,8 +8,8 @@
 namespace quillomar::pop {
 namespace {
 
-constexpr std::size_t kMostHosts = 4096;
-constexpr std::size_t kMostOfHost = 8;  // limit per host, for attempts and for sessions
+constexpr std::size_t kMaxHosts = 4096;
+constexpr std::size_t kMaxPerHost = 8;  // limit per host, for attempts and for sessions
 constexpr Duration kLifetime = 15s;
 
 /// Returns the reason why the controller may not control a host with this regime, or an empty string if it
@@ -49,11 +49,11 @@ std::expected<FedAttempt, std::string_view> FedHosts::open(const protocol::FedAt
     if (auto refusal = refusal_of(*binding->regime, open, now_ms); !refusal.empty()) return fail(refusal);
 
     std::lock_guard lock(hosts_lock_);
-    if (!hosts_.contains(open.host_id) && hosts_.size() >= kMostHosts) return fail("capacity_exceeded");
+    if (!hosts_.contains(open.host_id) && hosts_.size() >= kMaxHosts) return fail("capacity_exceeded");
     Host& host = hosts_[open.host_id];
     host.sweep(now);
     if (host.attempts.contains(key_of(open))) return fail("duplicate_attempt");
-    if (host.attempts.size() >= kMostOfHost || challenges_ == UINT32_MAX) return fail("capacity_exceeded");
+    if (host.attempts.size() >= kMaxPerHost || challenges_ == UINT32_MAX) return fail("capacity_exceeded");
 
     FedAttempt attempt{open, binding->generation, std::uint64_t{epoch_} << 32 | challenges_++, {}, now};
     attempt.challenge = challenge_for(attempt, stream);
@@ -83,7 +83,7 @@ std::expected<FedAdmission, std::string_view> FedHosts::admit(const FedAttempt& 
     // The state may have changed during the check. In that case, the attempt no longer exists.
     if (found == hosts_.end() || found->second.attempts.erase(key_of(open)) == 0) return fail("no_attempt");
     Host& host = found->second;
-    if (host.admitted.size() >= kMostOfHost) return fail("capacity_exceeded");
+    if (host.admitted.size() >= kMaxPerHost) return fail("capacity_exceeded");
     host.proofs.emplace(proof, now);
     host.admitted.emplace(attempt.challenge_id, std::weak_ptr<const base::TcpStream>());
     return FedAdmission{attempt.challenge_id, open.connection_id, open.host_id, *attach_nonce};

@@ -9,7 +9,7 @@ namespace {
 using namespace fed_record_error;
 
 constexpr Duration kLifetime = 180s;
-constexpr std::size_t kMostRecords = 1'000'000;
+constexpr std::size_t kMaxRecords = 1'000'000;
 
 std::unexpected<FedRecordError> refuse(FedRecordError error) { return std::unexpected(std::move(error)); }
 
@@ -46,7 +46,7 @@ std::expected<bool, FedRecordError> FedRegistry::apply(protocol::PeerRecord reco
         return true;
     }
     if (!is_signed_by_owner(record)) return refuse(BadOwnershipSignature{});
-    if (records_.size() >= kMostRecords) return refuse(RegistryFull{});
+    if (records_.size() >= kMaxRecords) return refuse(RegistryFull{});
     records_.emplace(connection_id, Entry{std::move(record), now});
     return true;
 }

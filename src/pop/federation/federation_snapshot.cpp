@@ -1,11 +1,11 @@
 #include "pop/federation/federation_snapshot.h"
 
-#include "pop/peer_log.h"
+#include "pop/request_logs.h"
 
 namespace quillomar::pop {
 namespace {
 
-constexpr std::size_t kMostAtOnce = 1000;  // 100,000 hosts take less time than the lifetime of a record
+constexpr std::size_t kMaxLinesAtOnce = 1000;  // 100,000 hosts take less time than the lifetime of a record
 
 }  // namespace
 
@@ -36,10 +36,10 @@ std::vector<std::string> FederationSnapshot::next_lines(const FedRegistry& regis
     };
     for (std::uint64_t host : std::exchange(new_hosts_, {})) tell(host);
 
-    auto host = hosts_.upper_bound(last_told_);
-    for (std::size_t left = hosts_.size(); left > 0 && lines.size() < kMostAtOnce; --left) {
+    auto host = hosts_.upper_bound(last_sent_);
+    for (std::size_t left = hosts_.size(); left > 0 && lines.size() < kMaxLinesAtOnce; --left) {
         if (host == hosts_.end()) host = hosts_.begin();
-        last_told_ = *host;
+        last_sent_ = *host;
         host = tell(*host) ? std::next(host) : hosts_.erase(host);
     }
     return lines;

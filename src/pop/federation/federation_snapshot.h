@@ -29,7 +29,7 @@ class FederationSnapshot {
     const std::string region_;
     std::set<std::uint64_t> hosts_;
     std::vector<std::uint64_t> new_hosts_;
-    std::uint64_t last_told_ = 0;
+    std::uint64_t last_sent_ = 0;
 };
 
 }  // namespace quillomar::pop

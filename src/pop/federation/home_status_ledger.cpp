@@ -10,7 +10,7 @@ using namespace home_status_reject;
 constexpr std::uint64_t kSkew = 60;  // seconds
 constexpr std::uint32_t kMaxTtl = 300;
 constexpr Duration kRetention = std::chrono::seconds(kMaxTtl + 2 * kSkew);
-constexpr Duration kBetweenSweeps = 1s;
+constexpr Duration kSweepInterval = 1s;
 
 }  // namespace
 
@@ -60,7 +60,7 @@ bool HomeStatusLedger::vetoes_federation(const std::string& region, const std::s
 }
 
 bool HomeStatusLedger::make_room(Instant now) {
-    if (now - swept_ < kBetweenSweeps) return false;
+    if (now - swept_ < kSweepInterval) return false;
     swept_ = now;
     return std::erase_if(entries_, [&](const auto& entry) { return entry.second.retained_until <= now; }) > 0;
 }

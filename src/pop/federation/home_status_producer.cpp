@@ -38,7 +38,7 @@ std::optional<protocol::HomeStatusRecord> HomeStatusProducer::next(Reader& reade
     protocol::HomeStatusRecord record;
     {
         std::lock_guard lock(hosts_lock_);
-        if (now - reader.begun_ >= kLifetime / 2) reader = Reader(now);
+        if (now - reader.started_at_ >= kLifetime / 2) reader = Reader(now);
         auto change = changes_.upper_bound(reader.position_);
         while (true) {
             if (change == changes_.end()) return std::nullopt;

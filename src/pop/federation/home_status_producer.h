@@ -33,12 +33,12 @@ class HomeStatusProducer {
     /// A tunnel's position in the list of changes.
     class Reader {
      public:
-        explicit Reader(Instant now) : begun_(now) {}
+        explicit Reader(Instant now) : started_at_(now) {}
 
      private:
         friend class HomeStatusProducer;
         std::uint64_t position_ = 0;
-        Instant begun_;
+        Instant started_at_;
     };
     /// Returns the next signed record, or std::nullopt if the tunnel has received all of them. Starts over
     /// twice per lifetime of a record.

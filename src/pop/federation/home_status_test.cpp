@@ -90,28 +90,28 @@ TEST_F(HomeStatusTest, FullLedgerDropsOnlyExpiredEntries) {
 }
 
 TEST_F(HomeStatusTest, EachTunnelReceivesAllHostsAndTheirChanges) {
-    const auto hear = [&](HomeStatusProducer::Reader& reader) {
-        std::vector<std::string> heard;
+    const auto read_updates = [&](HomeStatusProducer::Reader& reader) {
+        std::vector<std::string> received;
         while (auto told = producer.next(reader, now, kNow)) {
-            heard.push_back(told->host_id + (told->federated ? "" : " left"));
+            received.push_back(told->host_id + (told->federated ? "" : " left"));
             ledger.accept(*told, "HK", now, kNow);
         }
-        return heard;
+        return received;
     };
     HomeStatusProducer::Reader first(now);
     producer.update("a", 1, 3);
     producer.update("b", 2, 3);
-    EXPECT_THAT(hear(first), ElementsAre("a", "b"));
+    EXPECT_THAT(read_updates(first), ElementsAre("a", "b"));
     producer.withdraw("a", 1, 3, now);
-    EXPECT_THAT(hear(first), ElementsAre("a left"));
+    EXPECT_THAT(read_updates(first), ElementsAre("a left"));
     EXPECT_TRUE(ledger.vetoes_federation("HK", "a", 3, now));
 
     HomeStatusProducer::Reader second(now);
-    EXPECT_THAT(hear(second), ElementsAre("b", "a left"));
+    EXPECT_THAT(read_updates(second), ElementsAre("b", "a left"));
     now += 150s;
-    EXPECT_THAT(hear(first), ElementsAre("b", "a left"));
+    EXPECT_THAT(read_updates(first), ElementsAre("b", "a left"));
     now += 150s;
-    EXPECT_THAT(hear(first), ElementsAre("b"));
+    EXPECT_THAT(read_updates(first), ElementsAre("b"));
 }
 
 }  // namespace

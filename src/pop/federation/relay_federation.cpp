@@ -3,14 +3,14 @@
 #include <fmt/format.h>
 
 #include "crypto/identifiers.h"
-#include "pop/peer_log.h"
+#include "pop/request_logs.h"
 #include "protocol/relay/relay_cookies.h"
 #include "protocol/relay/relay_texts.h"
 
 namespace quillomar::pop {
 namespace {
 
-constexpr Duration kBetweenSweeps = 5s;
+constexpr Duration kSweepInterval = 5s;
 constexpr TokenRate kCheckedRecords{2000, 2000};
 
 std::set<std::string> known_regions(const FederationSettings& settings) {
@@ -118,16 +118,16 @@ bool RelayFederation::take_delta(ByteView datagram, const base::SocketAddress& s
         return true;
     }
     const protocol::PeerRecord* known = registry_.get(record->host_public_key);
-    const bool is_news = !known || *known != *record;
+    const bool is_new = !known || *known != *record;
     TokenBucket& checks = known ? sender->second.of_known_hosts : sender->second.of_new_hosts;
-    if (is_news && !checks.take(now)) {
+    if (is_new && !checks.take(now)) {
         refused_log.line("federation delta from {} dropped: rate_limited\n", source.text());
         return true;
     }
     const std::string peer_id = base::printable(record->peer_id), description = describe(*record);
     const auto applied = registry_.apply(*std::move(record), now);
-    if (!is_news) return true;  // it comes again every second
-    base::PeerLog& log = applied && *applied ? granted_log : refused_log;
+    if (!is_new) return true;  // it comes again every second
+    base::RateLimitedLog& log = applied && *applied ? granted_log : refused_log;
     log.line("federation delta from {} {} peer_id={} {}\n", source.text(), verdict(applied), peer_id,
              description);
     return true;
@@ -184,21 +184,21 @@ void RelayFederation::host_bound(const crypto::Ed25519PublicKey& host_key) {
 void RelayFederation::host_published(std::uint64_t connection_id, const protocol::PeerRecord& record,
                                      Instant now) {
     const protocol::PeerRecord* known = registry_.get(connection_id);
-    const bool is_news = known == nullptr || known->pop_region != settings_.region;
+    const bool is_new = known == nullptr || known->pop_region != settings_.region;
     const auto applied = registry_.apply(record, now);
     const bool accepted = applied && *applied;
     if (accepted) snapshot_.add(connection_id);
-    base::PeerLog& log = accepted ? granted_log : refused_log;
-    if (is_news || !accepted)
+    base::RateLimitedLog& log = accepted ? granted_log : refused_log;
+    if (is_new || !accepted)
         log.line("local federation registration peer_id={} {} {}\n", record.peer_id, verdict(applied),
                  describe(record));
 
     const std::string host_id = crypto::derive_device_id_hex(record.host_public_key);
     if (producer_) {
         producer_->update(host_id, connection_id, record.generation);
-        connections_.tell_home_status();
+        connections_.send_home_status();
     }
-    if (is_news) log_readiness(host_id, connection_id);
+    if (is_new) log_readiness(host_id, connection_id);
 }
 
 void RelayFederation::log_readiness(const std::string& host_id, std::uint64_t connection_id) const {
@@ -224,13 +224,13 @@ void RelayFederation::host_left(std::uint64_t connection_id, const crypto::Ed255
     hosts_.remove(host_id);
     if (producer_) {
         producer_->withdraw(host_id, connection_id, generation, base::monotonic_now());
-        connections_.tell_home_status();
+        connections_.send_home_status();
     }
 }
 
 void RelayFederation::housekeeping(Instant now) {
     snapshot_.send(socket_, registry_, settings_.peers);
-    if (now - swept_ < kBetweenSweeps) return;
+    if (now - swept_ < kSweepInterval) return;
     swept_ = now;
     registry_.prune_expired(now);
     hosts_.sweep(now);

@@ -73,7 +73,7 @@ class RelayFederation final : public Federation {
     /// attempt.
     RecentEvents<std::pair<std::uint64_t, protocol::Nonce32>> seen_requests_{300s, 65536};
     /// prevents that one address uses all streams of a tunnel
-    base::ShareLimiter<base::IpAddress> attempts_{20};
+    base::PerKeyRateLimiter<base::IpAddress> attempts_{20};
     Instant swept_{};
 
     // Shared with the tunnels

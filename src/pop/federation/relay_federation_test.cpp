@@ -4,7 +4,7 @@
 
 #include <future>
 
-#include "base/testing/patience.h"
+#include "base/testing/eventually.h"
 #include "pop/federation/testing/region.h"
 #include "protocol/relay/federated_reply.h"
 #include "transport/testing/keys.h"
@@ -12,7 +12,7 @@
 namespace quillomar::pop {
 namespace {
 
-using testing::kPatience;
+using testing::kTimeout;
 using testing::Region;
 
 struct TcpPair {
@@ -26,12 +26,12 @@ TcpPair tcp_pair() {
 
 std::string read_some(const base::TcpStream& stream) {
     std::array<std::uint8_t, 1000> buffer;
-    const auto count = stream.read(buffer, base::monotonic_now() + kPatience);
+    const auto count = stream.read(buffer, base::monotonic_now() + kTimeout);
     return count ? std::string(text_of(ByteView(buffer).first(*count))) : "error";
 }
 std::string read_exactly(const base::TcpStream& stream, std::size_t size) {
     Bytes bytes(size);
-    EXPECT_TRUE(stream.read_exact(bytes, base::monotonic_now() + kPatience));
+    EXPECT_TRUE(stream.read_exact(bytes, base::monotonic_now() + kTimeout));
     return std::string(text_of(bytes));
 }
 
@@ -126,7 +126,7 @@ class RelayFederationTest : public ::testing::Test {
         const base::UdpSocket client = testing::loopback_socket();
         const base::SocketAddress source = client.local_address().value();
         std::optional<protocol::FederatedReply> reply;
-        std::ignore = testing::comes_true("the home relay's answer", [&] {
+        std::ignore = testing::eventually("the home relay's answer", [&] {
             ++request.candidate_nonce[0];
             auto cookie = entry_->federation.request(request, std::nullopt, source, base::monotonic_now());
             if (cookie) request.cookie = to_bytes(*cookie);
@@ -178,7 +178,7 @@ class RelayFederationTest : public ::testing::Test {
     static void expect_over(Session& session) {
         EXPECT_EQ(read_some(session.controller), "");
         EXPECT_EQ(read_some(session.host), "");
-        EXPECT_EQ(session.relay.wait_for(kPatience), std::future_status::ready);
+        EXPECT_EQ(session.relay.wait_for(kTimeout), std::future_status::ready);
     }
 
     testing::TemporaryFolder folder_;
@@ -209,14 +209,14 @@ TEST_F(RelayFederationTest, ConnectsAControllerToAHostOfAnotherRegion) {
 
 TEST_F(RelayFederationTest, ForgedHostsDontDelayKnownOnes) {
     publish(1);
-    const transport::DeviceIdentity nobody = testing::identity_of(testing::seed(3));
-    protocol::PeerRecord forged = record_of(nobody, 1);
+    const transport::DeviceIdentity unknown_relay = testing::identity_of(testing::seed(3));
+    protocol::PeerRecord forged = record_of(unknown_relay, 1);
     forged.generation = 2;
     const Instant now = base::monotonic_now() + 1min;
     for (int i = 0; i < 3000; ++i) tell(forged, now);
-    tell(record_of(nobody, 1), now);
+    tell(record_of(unknown_relay, 1), now);
     tell(record_of(host_, 2), now);
-    EXPECT_EQ(entry_->federation.find(*crypto::derive_connection_id(nobody.device_id)), nullptr);
+    EXPECT_EQ(entry_->federation.find(*crypto::derive_connection_id(unknown_relay.device_id)), nullptr);
     EXPECT_EQ(entry_->federation.find(connection_id_)->generation, 2u);
 }
 
@@ -257,10 +257,10 @@ TEST_F(RelayFederationTest, MisbehavingPeerAffectsOnlyItsOwnTunnel) {
             .value();
     const auto ends_after = [&](ByteView bytes) {
         auto tls = TlsStream::establish(base::TcpStream::connect(home).value(), TunnelRole::Dialling,
-                                        identity, identity.pinned_peers, base::monotonic_now() + kPatience);
+                                        identity, identity.pinned_peers, base::monotonic_now() + kTimeout);
         if (!tls || !tls->try_write(bytes)) return false;
         std::array<std::uint8_t, 4096> buffer;
-        return bool(testing::comes_true("the end of the connection", [&] {
+        return bool(testing::eventually("the end of the connection", [&] {
             auto count = tls->try_read(buffer);
             return count ? *count == 0 : count.error().kind() != base::IoErrorKind::WouldBlock;
         }));

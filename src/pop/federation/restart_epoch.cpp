@@ -7,7 +7,7 @@
 
 #include "base/environment.h"
 #include "base/stored_file.h"
-#include "base/words.h"
+#include "base/strings.h"
 
 namespace quillomar::pop {
 namespace {
@@ -18,7 +18,7 @@ using base::IoErrorKind;
 using std::filesystem::path;
 
 constexpr mode_t kOwnerOnly = 0600;
-constexpr std::size_t kMostFileBytes = 1 << 16;
+constexpr std::size_t kMaxFileBytes = 1 << 16;
 
 std::unexpected<RestartEpochError> refuse(RestartEpochError error) {
     return std::unexpected(std::move(error));
@@ -36,7 +36,7 @@ bool was_written_before_boot(const path& file) {
 
 /// Returns true if the relay that created the lock file has ended without removing it.
 bool is_stale(const path& lock_path) {
-    const auto text = base::read_text_file(lock_path, kMostFileBytes);
+    const auto text = base::read_text_file(lock_path, kMaxFileBytes);
     if (!text) return false;
     const auto holder = base::parse_u64(base::trim(*text));
     // Relays write their process id immediately, but it can be lost if the disk is full or the power fails.
@@ -60,7 +60,7 @@ std::expected<base::FileLock, RestartEpochError> take_lock(const path& lock_path
 }
 
 std::expected<std::uint64_t, RestartEpochError> read_epoch(const path& file) {
-    const auto text = base::read_text_file(file, kMostFileBytes);
+    const auto text = base::read_text_file(file, kMaxFileBytes);
     if (!text && text.error().kind() == IoErrorKind::NotFound) return refuse(Missing{file});
     if (!text) return refuse(text.error());
     const auto epoch = base::parse_u64(base::trim(*text));

@@ -5,7 +5,7 @@
 namespace quillomar::pop {
 namespace {
 
-constexpr Duration kMostTimeForWrite = 30s;
+constexpr Duration kWriteTimeout = 30s;
 
 bool would_block(const base::IoError& error) { return error.kind() == base::IoErrorKind::WouldBlock; }
 
@@ -52,16 +52,15 @@ void SplicedLegs::ready(const base::Poller::Ready& event, Instant now) {
     auto found = legs_.find(event.token);
     if (found == legs_.end()) return;
     Leg& leg = found->second;
-    const bool goes_on = (!event.output || write_to(leg, now)) && (!event.input || read_from(leg)) &&
-                         !(leg.stream_closed && leg.outgoing.empty());
-    goes_on ? watch(leg) : end(found, now);
+    const bool resumes_session = (!event.output || write_to(leg, now)) && (!event.input || read_from(leg)) &&
+                                 !(leg.stream_closed && leg.outgoing.empty());
+    resumes_session ? watch(leg) : end(found, now);
 }
 
 void SplicedLegs::check_timers(Instant now) {
     for (auto leg = legs_.begin(); leg != legs_.end();) {
         auto next = std::next(leg);
-        if (!leg->second.outgoing.empty() && now - leg->second.last_progress >= kMostTimeForWrite)
-            end(leg, now);
+        if (!leg->second.outgoing.empty() && now - leg->second.last_progress >= kWriteTimeout) end(leg, now);
         leg = next;
     }
 }

@@ -8,8 +8,8 @@ namespace {
 constexpr std::size_t kReadAtOnce = 8192;  // this much space always remains after an incomplete frame
 constexpr int kReadsInTurn = 16;
 constexpr std::size_t kWriteAtOnce = 65536;
-constexpr Duration kTimeToWrite = 5s;
-constexpr Duration kBetweenChecks = 1s;
+constexpr Duration kWriteTimeout = 5s;
+constexpr Duration kCheckInterval = 1s;
 
 // Tokens that aren't generations of streams, which start at 1 and never get this high.
 constexpr std::uint64_t kTunnelToken = UINT64_MAX;
@@ -24,7 +24,7 @@ class TunnelConnection {
           streams_(role, now_),
           legs_(streams_, poller_),
           demux_(tables, handle_, streams_, legs_, now_) {
-        handle_->commands.wakes(waker_);
+        handle_->commands.set_waker(waker_);
         poller_.watch(waker_->fd(), kWakerToken, true, false);
         tables_.connections.add(handle_);
     }
@@ -40,8 +40,8 @@ class TunnelConnection {
         while (!stop.stop_requested()) {
             bool more = take_commands();
             more |= read();
-            if (now_ - checked_ >= kBetweenChecks) check_timers();
-            more |= tls_.carries_home_status() && demux_.tell_home_status(now_);
+            if (now_ - checked_ >= kCheckInterval) check_timers();
+            more |= tls_.carries_home_status() && demux_.send_home_status(now_);
             write();
             if (failed_) return TunnelEnd::Failure;
             if (streams_.end()) return *streams_.end();
@@ -87,7 +87,7 @@ class TunnelConnection {
             while (outgoing_.size() < kWriteAtOnce) {
                 auto frame = streams_.next_frame(now_);
                 if (!frame) break;
-                if (outgoing_.empty()) write_began_ = now_;
+                if (outgoing_.empty()) write_started_at_ = now_;
                 outgoing_.append(frame->frame);
                 if (frame->stream) legs_.stream_has_room(*frame->stream);
             }
@@ -95,11 +95,11 @@ class TunnelConnection {
             auto count = tls_.try_write(outgoing_.bytes());
             if (!count) {
                 const bool waits = count.error().kind() == base::IoErrorKind::WouldBlock;
-                if (!waits || now_ - write_began_ >= kTimeToWrite) failed_ = true;
+                if (!waits || now_ - write_started_at_ >= kWriteTimeout) failed_ = true;
                 return;
             }
             outgoing_.drop(*count);
-            write_began_ = now_;
+            write_started_at_ = now_;
         }
     }
 
@@ -114,7 +114,7 @@ class TunnelConnection {
     void wait(bool more_to_do) {
         const bool busy = streams_.is_busy();  // in this case, only the peer can make progress, by reading
         poller_.watch(tls_.fd(), kTunnelToken, !busy, !outgoing_.empty());
-        const auto ready = poller_.wait(more_to_do && !busy ? now_ : checked_ + kBetweenChecks);
+        const auto ready = poller_.wait(more_to_do && !busy ? now_ : checked_ + kCheckInterval);
         now_ = base::monotonic_now();
         for (const auto& event : ready) {
             if (event.token == kWakerToken) waker_->clear();
@@ -134,7 +134,7 @@ class TunnelConnection {
     FedDemux demux_;
 
     base::ByteQueue outgoing_;
-    Instant write_began_ = now_;
+    Instant write_started_at_ = now_;
     bool failed_ = false;
 };
 

@@ -18,11 +18,11 @@ TunnelConnections::Handle TunnelConnections::find(const std::string& region) con
     return found == connections_.end() || found->second.empty() ? nullptr : found->second.back();
 }
 
-void TunnelConnections::tell_home_status() {
+void TunnelConnections::send_home_status() {
     std::lock_guard lock(connections_lock_);
     for (const auto& [region, handles] : connections_) {
         // If the channel is full, its thread is awake already.
-        for (const Handle& handle : handles) handle->commands.try_send(tunnel_command::TellHomeStatus{});
+        for (const Handle& handle : handles) handle->commands.try_send(tunnel_command::SendHomeStatus{});
     }
 }
 

@@ -36,18 +36,18 @@ struct CloseStream {
     StreamRef stream;
 };
 /// The HomeStatusProducer has new records.
-struct TellHomeStatus {};
+struct SendHomeStatus {};
 }  // namespace tunnel_command
 
 using TunnelCommand = std::variant<tunnel_command::OpenAttempt, tunnel_command::JoinController,
-                                   tunnel_command::CloseStream, tunnel_command::TellHomeStatus>;
+                                   tunnel_command::CloseStream, tunnel_command::SendHomeStatus>;
 
 /// The queue of a running tunnel, for other threads. The channel is closed when the tunnel ends.
 struct TunnelConnectionHandle {
-    static constexpr std::size_t kMostCommands = 256;
+    static constexpr std::size_t kMaxCommands = 256;
 
     std::string region;  ///< region of the peer
-    base::Channel<TunnelCommand> commands{kMostCommands};
+    base::Channel<TunnelCommand> commands{kMaxCommands};
 };
 
 /// The running tunnels of each region. find() returns the newest one. If it ends, the previous one is used
@@ -60,7 +60,7 @@ class TunnelConnections {
     void remove(const Handle& handle);
     /// Returns nullptr if there is no tunnel.
     Handle find(const std::string& region) const;
-    void tell_home_status();
+    void send_home_status();
 
  private:
     mutable std::mutex connections_lock_;

@@ -7,7 +7,7 @@ namespace quillomar::pop {
 namespace {
 
 constexpr std::size_t kPrefix = 4;
-constexpr Duration kTimeForFrame = 5s;
+constexpr Duration kFrameTimeout = 5s;
 
 }  // namespace
 
@@ -24,7 +24,7 @@ std::expected<std::optional<protocol::TunnelFrame>, TunnelEnd> TunnelFrameBuffer
     if (length > protocol::kMaxTunnelBodyLen) return fail(TunnelEnd::OversizedFrame);
     const std::size_t end = kPrefix + length;
     if (bytes_.size() < end) return std::nullopt;
-    if (arrival_of(end - 1) - arrival_of(0) > kTimeForFrame) return fail(TunnelEnd::SlowFrame);
+    if (arrival_of(end - 1) - arrival_of(0) > kFrameTimeout) return fail(TunnelEnd::SlowFrame);
     auto frame = protocol::decode_tunnel_body(bytes_.bytes().subspan(kPrefix, length));
     if (!frame) return fail(TunnelEnd::Failure);
     drop(end);
@@ -32,7 +32,7 @@ std::expected<std::optional<protocol::TunnelFrame>, TunnelEnd> TunnelFrameBuffer
 }
 
 bool TunnelFrameBuffer::is_overdue(Instant now) const {
-    if (bytes_.empty() || now - arrival_of(0) <= kTimeForFrame) return false;
+    if (bytes_.empty() || now - arrival_of(0) <= kFrameTimeout) return false;
     return bytes_.size() < kPrefix || bytes_.size() < kPrefix + base::ByteReader(bytes_.bytes()).u32();
 }
 

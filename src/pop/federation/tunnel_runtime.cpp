@@ -11,13 +11,13 @@
 namespace quillomar::pop {
 namespace {
 
-constexpr std::size_t kMostHandshakes = 16;
-constexpr std::size_t kMostOfRegion = 4;
-constexpr Duration kTimeToConnect = 5s;
-constexpr Duration kTimeForHandshake = 5s;
+constexpr std::size_t kMaxHandshakes = 16;
+constexpr std::size_t kMaxPerRegion = 4;
+constexpr Duration kConnectTimeout = 5s;
+constexpr Duration kHandshakeTimeout = 5s;
 constexpr Duration kPauseAfterError = 1s;
-constexpr base::Backoff kBetweenDials{1s, 30s};
-constexpr Duration kGoodLife = 30s;  // after this time, a lost tunnel is reopened quickly
+constexpr base::Backoff kDialBackoff{1s, 30s};
+constexpr Duration kStableAfter = 30s;  // after this time, a lost tunnel is reopened quickly
 
 base::Thread start_thread(std::string name, base::Thread::StoppableBody body) {
     auto thread = base::Thread::start(name, std::move(body));
@@ -67,7 +67,7 @@ void TunnelRuntime::listen(const std::stop_token& stop) {
             return peer.address.ip == accepted->peer.ip;
         });
         const bool admitted = expected && inbound_.change([](Inbound& inbound) {
-            return inbound.handshakes < kMostHandshakes && ++inbound.handshakes > 0;
+            return inbound.handshakes < kMaxHandshakes && ++inbound.handshakes > 0;
         });
         if (!admitted) continue;
         auto thread = base::Thread::start(
@@ -88,7 +88,7 @@ void TunnelRuntime::accept(base::TcpListener::Accepted accepted, const std::stop
     auto tls = shake_hands(std::move(accepted), stop);
     const bool admitted = inbound_.change([&](Inbound& inbound) {
         --inbound.handshakes;
-        return tls && inbound.connections[tls->peer().region] < kMostOfRegion &&
+        return tls && inbound.connections[tls->peer().region] < kMaxPerRegion &&
                ++inbound.connections[tls->peer().region] > 0;
     });
     if (!admitted) return;
@@ -101,7 +101,7 @@ std::expected<TlsStream, base::IoError> TunnelRuntime::shake_hands(base::TcpList
                                                                    const std::stop_token& stop) {
     TRY(TlsStream tls, TlsStream::establish(std::move(accepted.stream), TunnelRole::Accepting,
                                             settings_.identity, settings_.identity.pinned_peers,
-                                            base::monotonic_now() + kTimeForHandshake, stop));
+                                            base::monotonic_now() + kHandshakeTimeout, stop));
     // A relay connects only from its own address.
     if (tls.peer().address.ip != accepted.peer.ip)
         return fail(base::IoError::bare(base::IoErrorKind::PermissionDenied));
@@ -111,16 +111,16 @@ std::expected<TlsStream, base::IoError> TunnelRuntime::shake_hands(base::TcpList
 void TunnelRuntime::dial(const PinnedPeer& peer, const std::stop_token& stop) {
     std::uint32_t failures = 0;
     while (!stop.stop_requested()) {
-        if (auto socket = base::TcpStream::connect(peer.address, kTimeToConnect, stop)) {
+        if (auto socket = base::TcpStream::connect(peer.address, kConnectTimeout, stop)) {
             auto tls = TlsStream::establish(*std::move(socket), TunnelRole::Dialling, settings_.identity,
-                                            {&peer, 1}, base::monotonic_now() + kTimeForHandshake, stop);
+                                            {&peer, 1}, base::monotonic_now() + kHandshakeTimeout, stop);
             if (tls) {
-                const Instant begun = base::monotonic_now();
+                const Instant started_at = base::monotonic_now();
                 serve_tunnel(*std::move(tls), TunnelRole::Dialling, tables_, stop);
-                if (base::monotonic_now() - begun >= kGoodLife) failures = 0;
+                if (base::monotonic_now() - started_at >= kStableAfter) failures = 0;
             }
         }
-        base::sleep_until(base::monotonic_now() + kBetweenDials.after(++failures), stop);
+        base::sleep_until(base::monotonic_now() + kDialBackoff.after(++failures), stop);
     }
 }
 

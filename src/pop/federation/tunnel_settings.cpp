@@ -4,7 +4,7 @@
 
 #include "base/environment.h"
 #include "base/files.h"
-#include "base/words.h"
+#include "base/strings.h"
 #include "crypto/secret_buffer.h"
 #include "protocol/relay/relay_texts.h"
 
@@ -16,7 +16,7 @@ constexpr const char* kKey = "QUILLOMAR_FED_TUNNEL_KEY";
 constexpr const char* kListen = "QUILLOMAR_FED_TUNNEL_LISTEN";
 constexpr const char* kPeerFolder = "QUILLOMAR_FED_TUNNEL_PEER_CERT_DIR";
 
-constexpr std::size_t kMostFileBytes = 1 << 20;
+constexpr std::size_t kMaxFileBytes = 1 << 20;
 
 template <typename... Args>
 std::nullopt_t warn(fmt::format_string<Args...> form, Args&&... args) {
@@ -25,7 +25,7 @@ std::nullopt_t warn(fmt::format_string<Args...> form, Args&&... args) {
 }
 
 std::optional<crypto::SecretBuffer> read_key(const std::string& path) {
-    auto bytes = base::read_file(path, kMostFileBytes);
+    auto bytes = base::read_file(path, kMaxFileBytes);
     if (!bytes) return warn("cannot read tunnel key {}: {}", path, bytes.error().message());
     crypto::SecretBuffer key(bytes->begin(), bytes->end());
     sodium_memzero(bytes->data(), bytes->size());
@@ -34,7 +34,7 @@ std::optional<crypto::SecretBuffer> read_key(const std::string& path) {
 
 std::optional<PinnedPeer> read_pinned_peer(const std::string& folder, const FederationPeer& peer) {
     const std::string path = folder + "/" + peer.region + ".pem";
-    const auto pem = base::read_file(path, kMostFileBytes);
+    const auto pem = base::read_file(path, kMaxFileBytes);
     if (!pem)
         return warn("cannot read peer cert {}: {}; skipping tunnel runtime", path, pem.error().message());
     auto pinned = load_pinned_certificate(peer.region, text_of(*pem), peer.address);
@@ -58,7 +58,7 @@ std::optional<TunnelSettings> read_tunnel_settings(std::span<const FederationPee
                     listen_text);
     }
     const std::string& certificate_path = values[kCertificate];
-    const auto certificate = base::read_file(certificate_path, kMostFileBytes);
+    const auto certificate = base::read_file(certificate_path, kMaxFileBytes);
     if (!certificate)
         return warn("cannot read tunnel cert {}: {}", certificate_path, certificate.error().message());
     const auto key = read_key(values[kKey]);
@@ -80,7 +80,7 @@ std::map<std::string, crypto::Ed25519PublicKey> load_pinned_home_status_keys(
     std::map<std::string, crypto::Ed25519PublicKey> keys;
     const std::string folder = base::environment(kPeerFolder).value_or("");
     for (const FederationPeer& peer : peers) {
-        const auto text = base::read_text_file(folder + "/" + peer.region + ".fedpub", kMostFileBytes);
+        const auto text = base::read_text_file(folder + "/" + peer.region + ".fedpub", kMaxFileBytes);
         if (!text) {
             fmt::print(
                 stderr,

@@ -8,29 +8,29 @@ namespace {
 using namespace protocol::tunnel;
 using namespace tunnel_event;
 
-constexpr std::size_t kMostStreamsOfKey = 8;
-constexpr std::size_t kMostPending = 128;
+constexpr std::size_t kMaxStreamsPerKey = 8;
+constexpr std::size_t kMaxPending = 128;
 constexpr std::uint32_t kLastStreamId = 4294967293;
-constexpr std::size_t kMostDataInFrame = 16379;
+constexpr std::size_t kMaxDataPerFrame = 16379;
 /// Smaller credits are delayed as long as the peer still has at least as much credit.
 constexpr std::size_t kWorthwhileCredit = 32768;
 
-constexpr Duration kTimeToConfirm = 15s;
-constexpr Duration kTimeToFinish = 30s;
-constexpr Duration kTimeToAcknowledge = 5s;
-constexpr Duration kMostSilence = 30s;
+constexpr Duration kConfirmTimeout = 15s;
+constexpr Duration kFinishTimeout = 30s;
+constexpr Duration kAcknowledgeTimeout = 5s;
+constexpr Duration kIdleTimeout = 30s;
 constexpr Duration kPingAfter = 10s;
 
 }  // namespace
 
 std::size_t StreamMemory::room(std::size_t held) const {
-    const std::size_t own = kOwn - std::min(held, kOwn);
+    const std::size_t own = kReservedPerStream - std::min(held, kReservedPerStream);
     const std::size_t shared = kShared - std::min(taken_, kShared);
-    return std::min(kMostEach - std::min(held, kMostEach), own + shared);
+    return std::min(kMaxPerStream - std::min(held, kMaxPerStream), own + shared);
 }
 
 void StreamMemory::change(std::size_t held_before, std::size_t held_now) {
-    taken_ = taken_ - beyond_own(held_before) + beyond_own(held_now);
+    taken_ = taken_ - beyond_reserved(held_before) + beyond_reserved(held_now);
 }
 
 TunnelStreams::TunnelStreams(TunnelRole role, Instant now)
@@ -88,7 +88,7 @@ void TunnelStreams::finish(StreamRef ref, CloseReason reason, Instant now) {
     TunnelStream* stream = find(ref);
     if (!lives(ref)) return;
     stream->finishing = reason;
-    stream->deadline = now + kTimeToFinish;
+    stream->deadline = now + kFinishTimeout;
     if (stream->outbound.empty()) close(ref.id, *stream, reason, now);
 }
 
@@ -99,7 +99,7 @@ void TunnelStreams::drop(StreamRef ref, CloseReason reason, Instant now) {
 
 bool TunnelStreams::is_crowded(std::uint64_t key) const {
     const auto of_key = streams_of_key_.find(key);
-    return of_key != streams_of_key_.end() && of_key->second >= kMostStreamsOfKey;
+    return of_key != streams_of_key_.end() && of_key->second >= kMaxStreamsPerKey;
 }
 
 void TunnelStreams::send_message(Bytes message) { control_.push_back(Message{std::move(message)}); }
@@ -154,11 +154,11 @@ void TunnelStreams::check_timers(Instant now) {
     for (auto& [id, stream] : streams_) {
         const bool late = stream.deadline && now >= *stream.deadline;
         if (stream.closing && late) end_ = TunnelEnd::Timeout;
-        if (!stream.closing && (late || now - stream.last_activity >= kMostSilence))
+        if (!stream.closing && (late || now - stream.last_activity >= kIdleTimeout))
             give_up(id, stream, CloseReason::Timeout, now);
     }
     if (input_.is_overdue(now)) end_ = TunnelEnd::UnfinishedFrame;
-    if (now - last_frame_ >= kMostSilence) end_ = TunnelEnd::Timeout;
+    if (now - last_frame_ >= kIdleTimeout) end_ = TunnelEnd::Timeout;
     if (now - std::max(last_frame_, last_ping_) >= kPingAfter) {
         last_ping_ = now;
         control_.push_back(Ping{});
@@ -176,13 +176,13 @@ TunnelStreams::TunnelStream* TunnelStreams::find(StreamRef ref) {
 
 std::optional<StreamRef> TunnelStreams::add_stream(std::uint32_t id, std::uint64_t key, bool pending,
                                                    Instant now) {
-    if (is_full() || (pending && pending_ >= kMostPending) || is_crowded(key)) return std::nullopt;
+    if (is_full() || (pending && pending_ >= kMaxPending) || is_crowded(key)) return std::nullopt;
     TunnelStream stream;
     stream.generation = ++last_generation_;
     stream.key = key;
     stream.last_activity = now;
     stream.pending = pending;
-    if (pending) stream.deadline = now + kTimeToConfirm;
+    if (pending) stream.deadline = now + kConfirmTimeout;
     streams_.emplace(id, std::move(stream));
     ++streams_of_key_[key];
     pending_ += pending;
@@ -194,7 +194,7 @@ void TunnelStreams::stop_pending(TunnelStream& stream) {
 }
 
 /// Frees the stream's memory. The peer is notified of its end before it is notified of a new stream.
-void TunnelStreams::make_room_of(TunnelStream& stream) {
+void TunnelStreams::release_memory(TunnelStream& stream) {
     stop_pending(stream);
     if (stream.closing) return;  // it had none any more
     if (auto of_key = streams_of_key_.find(stream.key); --of_key->second == 0) streams_of_key_.erase(of_key);
@@ -203,16 +203,16 @@ void TunnelStreams::make_room_of(TunnelStream& stream) {
 void TunnelStreams::remove(std::uint32_t id) {
     auto found = streams_.find(id);
     TunnelStream& stream = found->second;
-    make_room_of(stream);
+    release_memory(stream);
     inbound_.change(stream.buffered + stream.outstanding, 0);
     outbound_.change(stream.outbound_size, 0);
     streams_.erase(found);
 }
 
 void TunnelStreams::close(std::uint32_t id, TunnelStream& stream, CloseReason reason, Instant now) {
-    make_room_of(stream);
+    release_memory(stream);
     stream.closing = true;
-    stream.deadline = now + kTimeToAcknowledge;
+    stream.deadline = now + kAcknowledgeTimeout;
     outbound_.change(std::exchange(stream.outbound_size, 0), 0);
     stream.outbound.clear();
     inbound_.change(stream.buffered + stream.outstanding, stream.outstanding);
@@ -243,7 +243,7 @@ void TunnelStreams::queue_if_sendable(std::uint32_t id, TunnelStream& stream) {
 /// Returns as much of the oldest data as fits into a frame and into the peer's credit.
 Bytes TunnelStreams::take_outbound(TunnelStream& stream) {
     Bytes& oldest = stream.outbound.front();
-    const std::size_t count = std::min({oldest.size(), kMostDataInFrame, std::size_t(stream.send_credit)});
+    const std::size_t count = std::min({oldest.size(), kMaxDataPerFrame, std::size_t(stream.send_credit)});
     Bytes taken;
     if (count == oldest.size()) {
         taken = std::move(oldest);

@@ -49,18 +49,20 @@ using TunnelEvent = std::variant<tunnel_event::PeerOpened, tunnel_event::StreamD
 /// that slow streams can't block the others.
 class StreamMemory {
  public:
-    static constexpr std::size_t kMostStreams = 512;
-    static constexpr std::size_t kMostEach = 262144;
+    static constexpr std::size_t kMaxStreams = 512;
+    static constexpr std::size_t kMaxPerStream = 262144;
 
     /// Returns how much more memory a stream may use that already holds `held` bytes.
     std::size_t room(std::size_t held) const;
     void change(std::size_t held_before, std::size_t held_now);
 
  private:
-    static constexpr std::size_t kOwn = 16384;
-    static constexpr std::size_t kShared = 33292288 - kMostStreams * kOwn;
+    static constexpr std::size_t kReservedPerStream = 16384;
+    static constexpr std::size_t kShared = 33292288 - kMaxStreams * kReservedPerStream;
 
-    static std::size_t beyond_own(std::size_t held) { return held > kOwn ? held - kOwn : 0; }
+    static std::size_t beyond_reserved(std::size_t held) {
+        return held > kReservedPerStream ? held - kReservedPerStream : 0;
+    }
 
     std::size_t taken_ = 0;  // used part of the shared memory
 };
@@ -91,14 +93,14 @@ class TunnelStreams {
     void drop(StreamRef stream, CloseReason reason, Instant now);
     /// Returns true if the maximum number of streams is reached. Closed streams count until the peer has
     /// confirmed their end.
-    bool is_full() const { return streams_.size() >= StreamMemory::kMostStreams; }
+    bool is_full() const { return streams_.size() >= StreamMemory::kMaxStreams; }
     /// Like is_full(), but for streams with this key.
     bool is_crowded(std::uint64_t key) const;
     /// The maximum size is 1024 bytes.
     void send_message(Bytes message);
 
     /// Returns true if the peer reads so slowly that it should receive no further requests for now.
-    bool is_busy() const { return control_.size() >= kMostControlFrames; }
+    bool is_busy() const { return control_.size() >= kMaxControlFrames; }
 
     // Called by the connection
 
@@ -118,7 +120,7 @@ class TunnelStreams {
     std::optional<TunnelEnd> end() const { return end_; }
 
  private:
-    static constexpr std::size_t kMostControlFrames = 256;
+    static constexpr std::size_t kMaxControlFrames = 256;
 
     struct TunnelStream {
         std::uint64_t generation = 0;
@@ -144,7 +146,7 @@ class TunnelStreams {
     const TunnelStream* find(StreamRef stream) const;
     std::optional<StreamRef> add_stream(std::uint32_t id, std::uint64_t key, bool pending, Instant now);
     void stop_pending(TunnelStream& stream);
-    void make_room_of(TunnelStream& stream);
+    void release_memory(TunnelStream& stream);
     void remove(std::uint32_t id);
     void close(std::uint32_t id, TunnelStream& stream, CloseReason reason, Instant now);
     void give_up(std::uint32_t id, TunnelStream& stream, CloseReason reason, Instant now);

@@ -95,7 +95,7 @@ TEST_F(TunnelStreamsTest, StreamSendsOnlyAsMuchAsItsPeerReads) {
         sent += std::min<std::size_t>(room, 16379);
         exchange();
     }
-    EXPECT_EQ(sent, 2 * StreamMemory::kMostEach);  // one window at each end
+    EXPECT_EQ(sent, 2 * StreamMemory::kMaxPerStream);  // one window at each end
 
     std::size_t received = 0;
     while (received < sent) {
@@ -108,12 +108,12 @@ TEST_F(TunnelStreamsTest, StreamSendsOnlyAsMuchAsItsPeerReads) {
         }
         exchange();
     }
-    EXPECT_EQ(dialling.streams.room(out), StreamMemory::kMostEach);
+    EXPECT_EQ(dialling.streams.room(out), StreamMemory::kMaxPerStream);
 }
 
 TEST_F(TunnelStreamsTest, StalledStreamsDontBlockOthers) {
     std::vector<StreamRef> streams;
-    for (std::uint64_t key = 0; key < StreamMemory::kMostStreams / 8; ++key) {
+    for (std::uint64_t key = 0; key < StreamMemory::kMaxStreams / 8; ++key) {
         for (int i = 0; i < 8; ++i) {
             streams.push_back(open(key));
             dialling.streams.confirm(streams.back());
@@ -178,7 +178,7 @@ TEST_F(TunnelStreamsTest, UnacknowledgedCloseEndsTheTunnel) {
 TEST_F(TunnelStreamsTest, ExceedingTheCreditClosesTheStream) {
     open();
     const StreamRef in = std::get<PeerOpened>(accepting.take_events().front()).stream;
-    for (std::size_t left = StreamMemory::kMostEach; left > 0;) {
+    for (std::size_t left = StreamMemory::kMaxPerStream; left > 0;) {
         const std::size_t count = std::min<std::size_t>(left, 16379);
         accepting.receive(Data{in.id, Bytes(count)});
         left -= count;

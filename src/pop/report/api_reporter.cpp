@@ -8,11 +8,11 @@
 namespace quillomar::pop {
 namespace {
 
-constexpr std::size_t kLargestBatch = 100;
-constexpr Duration kBetweenBatches = 1s;
-constexpr int kMostErrors = 5;
-constexpr std::chrono::seconds kLongestPause = 60s;
-constexpr Duration kTimeToFinish = 5s;
+constexpr std::size_t kMaxBatchSize = 100;
+constexpr Duration kBatchInterval = 1s;
+constexpr int kMaxErrors = 5;
+constexpr std::chrono::seconds kMaxPause = 60s;
+constexpr Duration kFinishTimeout = 5s;
 
 std::optional<double> load_over_a_minute() {
     double load = 0;
@@ -49,7 +49,7 @@ void ApiReporter::send(Report&& report) {
 
 void ApiReporter::shut_down() {
     reports_.close();
-    thread_.join_until(base::monotonic_now() + kTimeToFinish);
+    thread_.join_until(base::monotonic_now() + kFinishTimeout);
     thread_ = {};
 }
 
@@ -57,7 +57,7 @@ void ApiReporter::shut_down() {
 
 void ApiReporter::run(const std::stop_token& stop) {
     while (!stop.stop_requested()) {
-        if (events_.size() >= kLargestBatch) {
+        if (events_.size() >= kMaxBatchSize) {
             base::sleep_until(next_post(), stop);
         } else if (auto report = reports_.recv_until(next_post(), stop)) {
             take(*std::move(report), stop);
@@ -72,8 +72,8 @@ void ApiReporter::run(const std::stop_token& stop) {
 /// Returns the time at which the waiting events must be sent.
 Instant ApiReporter::next_post() const {
     if (events_.empty()) return Instant::max();
-    const bool full = events_.size() >= kLargestBatch;
-    return std::max(paused_until_, full ? Instant::min() : last_post_ + kBetweenBatches);
+    const bool full = events_.size() >= kMaxBatchSize;
+    return std::max(paused_until_, full ? Instant::min() : last_post_ + kBatchInterval);
 }
 
 void ApiReporter::take(Report&& report, const std::stop_token& stop) {
@@ -94,7 +94,7 @@ void ApiReporter::post_heartbeat(const Heartbeat& heartbeat, const std::stop_tok
 }
 
 bool ApiReporter::post_sessions(const std::stop_token& stop) {
-    const std::size_t count = std::min(events_.size(), kLargestBatch);
+    const std::size_t count = std::min(events_.size(), kMaxBatchSize);
     std::string document = "{\"events\":[";
     for (std::size_t i = 0; i < count; ++i) {
         if (i > 0) document += ',';
@@ -124,7 +124,7 @@ void ApiReporter::settle(const SessionResults& answer) {
         SessionEvent event = std::move(events_.front());
         events_.pop_front();
         if (result.status != SessionResult::Status::Error) continue;
-        if (++event.errors < kMostErrors) {
+        if (++event.errors < kMaxErrors) {
             again.push_back(std::move(event));
         } else {
             ++drops_;
@@ -153,7 +153,7 @@ std::optional<std::string> ApiReporter::post(std::string_view what, std::string 
 }
 
 void ApiReporter::back_off() {
-    const auto pause = std::min(std::chrono::seconds(1 << std::min(failures_, 6)), kLongestPause);
+    const auto pause = std::min(std::chrono::seconds(1 << std::min(failures_, 6)), kMaxPause);
     paused_until_ = base::monotonic_now() + pause;
     ++failures_;
 }

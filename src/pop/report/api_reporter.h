@@ -40,12 +40,12 @@ class ApiReporter final : public Reporter {
     void back_off();
     Instant next_post() const;
 
-    static constexpr std::size_t kMostReports = 4096;
+    static constexpr std::size_t kMaxReports = 4096;
 
     const std::string url_;
     const ReportingRelay relay_;
     base::HttpClient http_;
-    base::Channel<Report> reports_{kMostReports};
+    base::Channel<Report> reports_{kMaxReports};
     std::atomic<std::uint64_t> drops_ = 0;
 
     // Used only by the thread

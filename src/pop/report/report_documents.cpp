@@ -6,10 +6,10 @@ namespace quillomar::pop {
 namespace {
 
 // greatest integer that all JSON parsers read exactly
-constexpr std::uint64_t kLargest = (std::uint64_t{1} << 53) - 1;
-constexpr std::uint64_t kLargestTotal = (std::uint64_t{1} << 63) - 1;
+constexpr std::uint64_t kMaxExactInteger = (std::uint64_t{1} << 53) - 1;
+constexpr std::uint64_t kMaxTotal = (std::uint64_t{1} << 63) - 1;
 
-std::uint64_t number(std::uint64_t value) { return std::min(value, kLargest); }
+std::uint64_t number(std::uint64_t value) { return std::min(value, kMaxExactInteger); }
 
 struct OpenEvent {
     std::string type = "open";
@@ -118,8 +118,8 @@ std::string heartbeat_document(const Heartbeat& heartbeat, std::uint64_t drops, 
     record.wire_mode = heartbeat.wire_mode;
     record.active_pairs = number(heartbeat.active_pairs);
     record.active_endpoints = number(heartbeat.active_endpoints);
-    record.bytes_in_total = std::min(heartbeat.bytes_in_total, kLargestTotal);
-    record.bytes_out_total = std::min(heartbeat.bytes_out_total, kLargestTotal);
+    record.bytes_in_total = std::min(heartbeat.bytes_in_total, kMaxTotal);
+    record.bytes_out_total = std::min(heartbeat.bytes_out_total, kMaxTotal);
     record.bps_in_1m = number(heartbeat.bps_in);
     record.bps_out_1m = number(heartbeat.bps_out);
     record.udp_pps_1m = number(heartbeat.udp_pps);

@@ -16,7 +16,7 @@ auto refuse(std::uint64_t connection_id, fmt::format_string<Args...> form, Args&
 
 bool is_known_role(std::string_view role) { return role == "host" || role == "client"; }
 
-bool names_own_host(const protocol::TcpAttachChallengeRequest& leg) {
+bool matches_host_id(const protocol::TcpAttachChallengeRequest& leg) {
     const auto derived = crypto::derive_connection_id(leg.host_id);
     return derived && *derived == leg.connection_id;
 }
@@ -37,7 +37,7 @@ std::expected<IssuedChallenge, std::string> AttachChecks::check_challenge_reques
         return refuse(cid, "challenge request bad role {}", base::printable(request->role));
     }
     if (!names_this_relay(*request)) return refuse(cid, "challenge request listener binding mismatch");
-    if (!names_own_host(*request)) return refuse(cid, "challenge request host_id binding mismatch");
+    if (!matches_host_id(*request)) return refuse(cid, "challenge request host_id binding mismatch");
     const bool is_known_host = request->role == "host" && bindings_.find(cid);
     if (!challenge_requests_.allow({is_known_host ? cid : 0, source}, now))
         return refuse(cid, "challenge request rate limited");
@@ -57,7 +57,7 @@ std::expected<AcceptedAttach, std::string> AttachChecks::check_attach(
     if (!names_this_relay(*attach)) {
         return refuse(cid, "listener binding mismatch role={}", attach->role == "host" ? "Host" : "Client");
     }
-    if (!names_own_host(*attach)) return refuse(cid, "host_id binding mismatch");
+    if (!matches_host_id(*attach)) return refuse(cid, "host_id binding mismatch");
     auto binding = bindings_.find(cid);
     if (!binding) return refuse(cid, "unauthorized");
 

@@ -58,11 +58,11 @@ class AttachChecks {
 
     ReplayTable host_attaches_;
     ClientAuthzReplayCache client_authorizations_;
-    base::ShareLimiter<std::pair<std::uint64_t, base::IpAddress>> attaches_to_host_{2};
-    base::ShareLimiter<base::IpAddress> attaches_{20};
+    base::PerKeyRateLimiter<std::pair<std::uint64_t, base::IpAddress>> attaches_to_host_{2};
+    base::PerKeyRateLimiter<base::IpAddress> attaches_{20};
     /// Counted per known host, and for all unknown hosts of an address together. Hosts send these requests
     /// regularly, and many hosts may share an address.
-    base::ShareLimiter<std::pair<std::uint64_t, base::IpAddress>> challenge_requests_{8};
+    base::PerKeyRateLimiter<std::pair<std::uint64_t, base::IpAddress>> challenge_requests_{8};
 };
 
 }  // namespace quillomar::pop

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "pop/federation_settings.h"
-#include "pop/peer_log.h"
+#include "pop/request_logs.h"
 #include "protocol/relay/relay_frame.h"
 #include "protocol/relay/relay_texts.h"
 #include "transport/frame_transport.h"
@@ -17,15 +17,15 @@ using protocol::Frame;
 constexpr std::string_view kFederatedTag = "ZQ-RV1-FED-ATTACH-v1";
 constexpr std::string_view kChallengeRequestTag = "ZQTCP-ATTACH-CHREQ-v1";
 
-constexpr std::size_t kMostAttaching = 512;
-constexpr std::size_t kMostLegsEach = 64;
-constexpr std::size_t kMostInRendezvousStage = 128, kMostInRendezvousStageEach = 8;
+constexpr std::size_t kMaxAttaching = 512;
+constexpr std::size_t kMaxLegsPerSource = 64;
+constexpr std::size_t kMaxInRendezvousStage = 128, kMaxInRendezvousStagePerSource = 8;
 
-constexpr Duration kTimeToAttach = 5s;
-constexpr Duration kTimeForMaterial = 5s;
+constexpr Duration kAttachTimeout = 5s;
+constexpr Duration kMaterialTimeout = 5s;
 constexpr Duration kPauseAfterFailure = 100ms;
-constexpr Duration kBetweenChecks = 100ms;
-constexpr Duration kBetweenExpiries = 2s;
+constexpr Duration kCheckInterval = 100ms;
+constexpr Duration kExpiryCheckInterval = 2s;
 constexpr auto kKeepaliveIdle = 30s;
 constexpr auto kKeepaliveInterval = 10s;
 constexpr int kAcceptAtOnce = 64;
@@ -56,15 +56,15 @@ Frame frame_now(std::uint64_t connection_id, Bytes payload, std::uint64_t now_us
 
 }  // namespace
 
-AttachLoop::AttachLoop(base::TcpListener listener, AttachChecks checks, std::size_t most_legs,
-                       Neighbours neighbours)
+AttachLoop::AttachLoop(base::TcpListener listener, AttachChecks checks, std::size_t max_legs,
+                       Dependencies dependencies)
     : listener_(std::move(listener)),
       checks_(std::move(checks)),
-      neighbours_(std::move(neighbours)),
+      dependencies_(std::move(dependencies)),
       tunnel_enabled_(fed_tunnel_enabled()),
-      attaching_slots_(kMostAttaching),
-      leg_slots_(most_legs, kMostLegsEach),
-      rendezvous_slots_(kMostInRendezvousStage, kMostInRendezvousStageEach),
+      attaching_slots_(kMaxAttaching),
+      leg_slots_(max_legs, kMaxLegsPerSource),
+      rendezvous_slots_(kMaxInRendezvousStage, kMaxInRendezvousStagePerSource),
       next_token_(kFirstToken) {
     poller_.watch(waker_.fd(), kWakerToken, true, false);
 }
@@ -75,13 +75,13 @@ void AttachLoop::run(const std::stop_token& stop) {
         Instant now = base::monotonic_now();
         poller_.watch(listener_.fd(), kListenerToken, now >= accept_again_, false);
         const bool idle = attaching_.empty() && now >= accept_again_;
-        const auto events = poller_.wait(now + (idle ? kBetweenExpiries : kBetweenChecks));
+        const auto events = poller_.wait(now + (idle ? kExpiryCheckInterval : kCheckInterval));
         now = base::monotonic_now();
         for (const base::Poller::Ready& event : events) {
             if (event.token == kListenerToken) accept(now);
             if (event.token >= kFirstToken) read(event.token, now);
         }
-        if (now - checked_ >= kBetweenChecks) check_timers(now);
+        if (now - checked_ >= kCheckInterval) check_timers(now);
     }
 }
 
@@ -115,7 +115,7 @@ void AttachLoop::add(base::TcpListener::Accepted accepted, Instant now) {
     const std::uint64_t token = next_token_++;
     poller_.watch(accepted.stream.fd(), token, true, false);
     attaching_.emplace(
-        token, Attaching{std::move(accepted.stream), source, std::move(slot), now, now + kTimeToAttach});
+        token, Attaching{std::move(accepted.stream), source, std::move(slot), now, now + kAttachTimeout});
 }
 
 /// Closes a connection that hasn't sent a request yet: the oldest one of the address with the most such
@@ -156,9 +156,9 @@ void AttachLoop::check_timers(Instant now) {
         refused_log.line("tcp relay attach rejected{}\n", unread(connection, connection.reader.late()));
         remove(token);
     }
-    if (now - expired_ < kBetweenExpiries) return;
+    if (now - expired_ < kExpiryCheckInterval) return;
     expired_ = now;
-    neighbours_.pending.expire(now);
+    dependencies_.pending.expire(now);
 }
 
 // Received frames
@@ -196,7 +196,7 @@ AttachLoop::Advance AttachLoop::advance(Attaching& connection, Instant now) {
     if (!accepted.is_host() || !connection.challenge || !connection.challenge->for_host)
         return enter_leg(connection, accepted, now);
     connection.host = std::move(accepted);
-    connection.deadline = now + kTimeForMaterial;
+    connection.deadline = now + kMaterialTimeout;
     return Step::GoOn;
 }
 
@@ -239,9 +239,9 @@ AttachLoop::Advance AttachLoop::take_material(Attaching& connection, Instant now
     if (!material) return refuse(material.error());
     if (!*material) return Step::Wait;
     const auto taken =
-        neighbours_.materials.take({attach.connection_id, attach.host_id, connection.host->binding.host_key,
-                                    connection.challenge->nonce},
-                                   *connection.push, **std::move(material), now);
+        dependencies_.materials.take({attach.connection_id, attach.host_id, connection.host->binding.host_key,
+                                      connection.challenge->nonce},
+                                     *connection.push, **std::move(material), now);
     if (!taken) return refuse(taken.error());
     const protocol::AdmissionMaterialAck ack{connection.push->material_digest, taken->cached};
     const auto answered = answer(
@@ -259,8 +259,9 @@ AttachLoop::Advance AttachLoop::take_material(Attaching& connection, Instant now
 
 TcpConnSlot AttachLoop::leg_slot(ConnectionPool& pool, const base::IpAddress& source, bool vouched_for) {
     if (TcpConnSlot slot = pool.acquire(source, vouched_for)) return slot;
-    const auto crowding = pool.who_makes_room_for(source);
-    if (!crowding || !neighbours_.pending.drop_oldest(*crowding, &pool == &rendezvous_slots_)) return nullptr;
+    const auto crowding = pool.find_connection_to_evict(source);
+    if (!crowding || !dependencies_.pending.drop_oldest(*crowding, &pool == &rendezvous_slots_))
+        return nullptr;
     return pool.acquire(source, vouched_for);
 }
 
@@ -281,9 +282,9 @@ AttachLoop::Advance AttachLoop::enter_leg(Attaching& connection, const AcceptedA
     if (!leg.slots.back()) return fail(fmt::format(" cid={}: active connection limit", cid_text(cid)));
 
     auto pair = accepted.is_host()
-                    ? neighbours_.pending.add_host(cid, {std::move(leg)})
-                    : neighbours_.pending.add_client(cid, {std::move(leg), accepted.controller});
-    if (pair) neighbours_.join(*std::move(pair));
+                    ? dependencies_.pending.add_host(cid, {std::move(leg)})
+                    : dependencies_.pending.add_client(cid, {std::move(leg), accepted.controller});
+    if (pair) dependencies_.join(*std::move(pair));
     return Step::Done;
 }
 
@@ -295,7 +296,7 @@ void AttachLoop::enter_federated(Attaching& connection, const Frame& frame) {
         refused_log.line("tcp relay fed-attach cid={} from {} rejected: {}\n",
                          cid_text(attach->connection_id), connection.source.text(), reason);
     };
-    const auto leg = neighbours_.federation.redeem(*attach);
+    const auto leg = dependencies_.federation.redeem(*attach);
     if (!leg) return refuse("no live awaiting stream (unknown/expired/reconnected)");
     TcpConnSlot slot = leg_slot(leg_slots_, connection.source, true);
     if (!slot) return refuse("active connection limit");

@@ -16,13 +16,14 @@ namespace quillomar::pop {
 /// it.
 class AttachLoop {
  public:
-    struct Neighbours {
+    struct Dependencies {
         Federation& federation;
         MaterialIntake& materials;
         PendingLegs& pending;
         std::function<void(PendingPair)> join;  ///< receives a host and its controllers
     };
-    AttachLoop(base::TcpListener listener, AttachChecks checks, std::size_t most_legs, Neighbours neighbours);
+    AttachLoop(base::TcpListener listener, AttachChecks checks, std::size_t max_legs,
+               Dependencies dependencies);
 
     void run(const std::stop_token& stop);
 
@@ -60,7 +61,7 @@ class AttachLoop {
 
     const base::TcpListener listener_;
     AttachChecks checks_;
-    const Neighbours neighbours_;
+    const Dependencies dependencies_;
     const bool tunnel_enabled_;
 
     ConnectionPool attaching_slots_;

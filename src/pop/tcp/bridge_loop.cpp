@@ -6,12 +6,12 @@ namespace {
 // also the maximum amount of data that a session buffers for a slow peer
 constexpr std::size_t kBuffer = 64 * 1024;
 constexpr std::uint64_t kWakerToken = 0;
-constexpr Duration kBetweenSessionChecks = 1s;
+constexpr Duration kSessionCheckInterval = 1s;
 
 }  // namespace
 
 BridgeLoop::BridgeLoop(const BridgeContext& context) : context_(context), buffer_(kBuffer) {
-    arrivals_.wakes(waker_);
+    arrivals_.set_waker(waker_);
     poller_.watch(waker_->fd(), kWakerToken, true, false);
 }
 
@@ -54,7 +54,7 @@ void BridgeLoop::ready(const base::Poller::Ready& event, Instant now) {
 }
 
 void BridgeLoop::follow(std::uint64_t token, Pairing::State state, Instant now) {
-    if (state == Pairing::State::Going) return;
+    if (state == Pairing::State::InProgress) return;
     auto pairing = pairings_.extract(token);
     if (state == Pairing::State::Accepted) {
         sessions_.try_emplace(token, pairing.mapped().take_accepted(), token, context_, poller_, buffer_);
@@ -79,7 +79,7 @@ void BridgeLoop::check_timers(Instant now) {
         follow(pairing->first, pairing->second.check_timers(now), now);
     }
 
-    if (now - sessions_checked_ < kBetweenSessionChecks) return;
+    if (now - sessions_checked_ < kSessionCheckInterval) return;
     sessions_checked_ = now;
     for (auto session = sessions_.begin(); session != sessions_.end();) {
         session->second.check_timers(now);

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/result.h"
-#include "pop/peer_log.h"
+#include "pop/request_logs.h"
 #include "protocol/relay/relay_texts.h"
 
 namespace quillomar::pop {
@@ -78,10 +78,10 @@ bool ClientAuthzReplayCache::record(const protocol::TcpClientAuthorization& auth
     }
     const Entry entry(authorization.controller_public_key, authorization.signature);
     if (entries_.contains(entry)) return false;
-    if (each_.of(entry.first) >= kMostEach) {
+    if (each_.of(entry.first) >= kMaxPerController) {
         forget(std::ranges::find(by_age_, entry.first,
                                  [](const Recorded& recorded) { return recorded.entry.first; }));
-    } else if (by_age_.size() >= kMost) {
+    } else if (by_age_.size() >= kMaxEntries) {
         forget(by_age_.begin());
     }
     by_age_.push_back({now_us, entry});

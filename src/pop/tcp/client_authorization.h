@@ -25,8 +25,8 @@ class ClientAuthzReplayCache {
     bool record(const protocol::TcpClientAuthorization& authorization, std::uint64_t now_us);
 
  private:
-    static constexpr std::size_t kMost = 16384;
-    static constexpr std::size_t kMostEach = 512;
+    static constexpr std::size_t kMaxEntries = 16384;
+    static constexpr std::size_t kMaxPerController = 512;
 
     using Entry = std::pair<crypto::Ed25519PublicKey, crypto::Signature>;
     struct Recorded {

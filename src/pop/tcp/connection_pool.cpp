@@ -5,7 +5,7 @@ namespace quillomar::pop {
 TcpConnSlot ConnectionPool::acquire(const base::IpAddress& source, bool vouched_for) {
     const base::IpAddress own = source.subscriber();
     const bool added = counts_->change([&](Counts& counts) {
-        if (counts.all >= most_ || (!vouched_for && counts.each.of(own) >= most_each_)) return false;
+        if (counts.all >= max_total_ || (!vouched_for && counts.each.of(own) >= max_each_)) return false;
         ++counts.all;
         if (!vouched_for) counts.each.add(own);
         return true;
@@ -19,10 +19,10 @@ TcpConnSlot ConnectionPool::acquire(const base::IpAddress& source, bool vouched_
             }};
 }
 
-std::optional<base::IpAddress> ConnectionPool::who_makes_room_for(const base::IpAddress& source) const {
+std::optional<base::IpAddress> ConnectionPool::find_connection_to_evict(const base::IpAddress& source) const {
     const base::IpAddress own = source.subscriber();
     return counts_->read([&](const Counts& counts) -> std::optional<base::IpAddress> {
-        if (counts.all < most_) return own;
+        if (counts.all < max_total_) return own;
         const auto most = counts.each.largest();
         return most && counts.each.of(own) == counts.each.of(*most) ? own : most;
     });

@@ -17,14 +17,15 @@ using TcpConnSlot = std::shared_ptr<const void>;
 /// identified by their keys.
 class ConnectionPool {
  public:
-    explicit ConnectionPool(std::size_t most) : ConnectionPool(most, most) {}
-    ConnectionPool(std::size_t most, std::size_t most_each) : most_(most), most_each_(most_each) {}
+    explicit ConnectionPool(std::size_t max_total) : ConnectionPool(max_total, max_total) {}
+    ConnectionPool(std::size_t max_total, std::size_t max_each)
+        : max_total_(max_total), max_each_(max_each) {}
 
     /// Returns nullptr if there is no free slot.
     TcpConnSlot acquire(const base::IpAddress& source, bool vouched_for = false);
     /// Returns the subscriber whose oldest connection should be closed if acquire() fails: the one with the
     /// most connections that aren't vouched for.
-    std::optional<base::IpAddress> who_makes_room_for(const base::IpAddress& source) const;
+    std::optional<base::IpAddress> find_connection_to_evict(const base::IpAddress& source) const;
     /// Returns the number of connections of this subscriber that aren't vouched for.
     std::size_t count(const base::IpAddress& source) const;
 
@@ -34,8 +35,8 @@ class ConnectionPool {
         Tally<base::IpAddress> each;  // by subscriber
     };
 
-    const std::size_t most_;
-    const std::size_t most_each_;
+    const std::size_t max_total_;
+    const std::size_t max_each_;
     const std::shared_ptr<base::Guarded<Counts>> counts_ = std::make_shared<base::Guarded<Counts>>();
 };
 

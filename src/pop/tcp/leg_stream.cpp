@@ -32,11 +32,11 @@ void LegStream::flush(Instant now) {
 }
 
 std::size_t LegStream::try_write(ByteView bytes) {
-    if (bytes.empty() || takes_nothing_) return bytes.size();
+    if (bytes.empty() || write_failed_) return bytes.size();
     const auto count = socket_->try_write(bytes);
     if (count) return *count;
-    takes_nothing_ = count.error().kind() != base::IoErrorKind::WouldBlock;
-    return takes_nothing_ ? bytes.size() : 0;
+    write_failed_ = count.error().kind() != base::IoErrorKind::WouldBlock;
+    return write_failed_ ? bytes.size() : 0;
 }
 
 }  // namespace quillomar::pop

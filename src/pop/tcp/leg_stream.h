@@ -35,22 +35,22 @@ class LegStream {
     void flush(Instant now);
     bool flushed() const { return outgoing_.empty(); }
     /// Returns true if the peer hasn't accepted any data for too long.
-    bool stalled(Instant now) const { return !flushed() && now - last_progress_ >= kMostTimeForWrite; }
+    bool stalled(Instant now) const { return !flushed() && now - last_progress_ >= kWriteTimeout; }
 
  private:
-    static constexpr Duration kMostTimeForWrite = 30s;
+    static constexpr Duration kWriteTimeout = 30s;
 
     std::size_t try_write(ByteView bytes);
 
     std::shared_ptr<const base::TcpStream> socket_;
     Bytes unfinished_;
     base::ByteQueue outgoing_;
-    bool takes_nothing_ = false;
+    bool write_failed_ = false;
     Instant last_progress_;
 };
 
 /// What to do with a record. If a stop is requested, the following records remain unprocessed.
-enum class RecordFate { Pass, Drop, PassAndStop, DropAndStop };
+enum class RecordAction { Pass, Drop, PassAndStop, DropAndStop };
 
 /// Reads once from one connection, and writes complete records to the other one. `judge` decides about the
 /// frame of each record. Returns an error if the source has ended.
@@ -70,13 +70,13 @@ Outcome<std::string> copy_records(LegStream& from, LegStream& to, std::span<std:
         }
         const std::size_t record = kRecordPrefix + *length;
         if (read.size() - taken < record) break;
-        const RecordFate fate = judge(read.subspan(taken + kRecordPrefix, *length));
-        if (fate == RecordFate::Pass || fate == RecordFate::PassAndStop) {
+        const RecordAction action = judge(read.subspan(taken + kRecordPrefix, *length));
+        if (action == RecordAction::Pass || action == RecordAction::PassAndStop) {
             if (passed != taken) std::memmove(&buffer[passed], &buffer[taken], record);
             passed += record;
         }
         taken += record;
-        stop = fate == RecordFate::PassAndStop || fate == RecordFate::DropAndStop;
+        stop = action == RecordAction::PassAndStop || action == RecordAction::DropAndStop;
     }
     from.keep(read.subspan(taken));
     to.write(read.first(passed), now);

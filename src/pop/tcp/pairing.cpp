@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "pop/client_hello.h"
-#include "pop/peer_log.h"
+#include "pop/request_logs.h"
 #include "protocol/frame.h"
 #include "protocol/relay/relay_texts.h"
 
@@ -16,10 +16,10 @@ using protocol::BridgeRefusal;
 using protocol::Frame;
 using protocol::PayloadType;
 
-constexpr int kMostAttempts = 8;
-constexpr Duration kMostTime = 20s;  // for all attempts together
-constexpr Duration kTimeForAttempt = 2s;
-constexpr Duration kBetweenAttempts = 100ms;
+constexpr int kMaxAttempts = 8;
+constexpr Duration kTotalTimeout = 20s;  // for all attempts together
+constexpr Duration kAttemptTimeout = 2s;
+constexpr Duration kAttemptInterval = 100ms;
 
 LegStream stream_of(AttachedLeg& leg, Instant now) {
     return {std::make_shared<const base::TcpStream>(std::move(leg.stream)), now};
@@ -79,8 +79,8 @@ Pairing::State Pairing::ready(Side side, const base::Poller::Ready& event, Insta
 }
 
 Pairing::State Pairing::check_timers(Instant now) {
-    if (attempt_ && now - attempt_->began >= kTimeForAttempt) client_failed(now);
-    if (!attempt_ && state_ == State::Going && now >= next_attempt_) begin_attempt(now);
+    if (attempt_ && now - attempt_->started_at >= kAttemptTimeout) client_failed(now);
+    if (!attempt_ && state_ == State::InProgress && now >= next_attempt_) begin_attempt(now);
     watch();
     return state_;
 }
@@ -98,7 +98,7 @@ JoinedLegs Pairing::take_accepted() {
 }
 
 void Pairing::begin_attempt(Instant now) {
-    const bool bounds_reached = attempts_ >= kMostAttempts || now - started_ >= kMostTime;
+    const bool bounds_reached = attempts_ >= kMaxAttempts || now - started_ >= kTotalTimeout;
     if (untried_.empty() || bounds_reached) {
         if (untried_.empty()) {
             granted_log.line("tcp relay cid={} exhausted client candidates\n", cid());
@@ -108,16 +108,16 @@ void Pairing::begin_attempt(Instant now) {
         }
         ++context_.counters.candidate_exhausted;
         untried_.clear();
-        state_ = State::Over;
+        state_ = State::Ended;
         return;
     }
     if (has_hung_up(host_.socket())) {  // those who came for it wait for its next leg
         granted_log.line("tcp relay cid={} stream closed: tcp stream closed\n", cid());
-        state_ = State::Over;
+        state_ = State::Ended;
         return;
     }
     ++attempts_;
-    next_attempt_ = now + kBetweenAttempts;
+    next_attempt_ = now + kAttemptInterval;
     LegStream stream = stream_of(untried_.front(), now);
     attempt_.emplace(Attempt{std::move(untried_.front()), std::move(stream), now});
     untried_.pop_front();
@@ -150,7 +150,7 @@ void Pairing::copy(Side from, Instant now) {
     if (!copied) {
         granted_log.line("tcp relay cid={} stream closed: {}\n", cid(), copied.error());
         from == Side::Host ? host_failed() : client_failed(now);
-    } else if (attempt_->verdict == State::Over) {
+    } else if (attempt_->verdict == State::Ended) {
         client_failed(now);
     } else if (attempt_->verdict == State::Accepted) {
         state_ = State::Accepted;
@@ -160,35 +160,36 @@ void Pairing::copy(Side from, Instant now) {
     }
 }
 
-RecordFate Pairing::judge(ByteView frame, Side from) {
-    if (ends_at_relay(frame, from, connection_id_)) return RecordFate::Drop;
+RecordAction Pairing::judge(ByteView frame, Side from) {
+    if (ends_at_relay(frame, from, connection_id_)) return RecordAction::Drop;
     const auto header = protocol::FrameHeader::decode(frame);
-    if (!header) return RecordFate::Pass;
+    if (!header) return RecordAction::Pass;
     if (from == Side::Host) {
         if (header->is(PayloadType::HsCandidateFailed)) {
-            attempt_->verdict = State::Over;
-            return RecordFate::PassAndStop;
+            attempt_->verdict = State::Ended;
+            return RecordAction::PassAndStop;
         }
         if (attempt_->authenticated &&
             (header->is(PayloadType::HsHostAuth) || header->is(PayloadType::HsFinished))) {
             attempt_->verdict = State::Accepted;
-            return RecordFate::PassAndStop;
+            return RecordAction::PassAndStop;
         }
-        return RecordFate::Pass;
+        return RecordAction::Pass;
     }
     if (header->is(PayloadType::HsClientAuth)) attempt_->authenticated = true;
     const auto& controller = attempt_->candidate.controller;
-    if (header->is(PayloadType::HsClientHello) && !std::exchange(attempt_->said_hello, true) && controller) {
+    if (header->is(PayloadType::HsClientHello) && !std::exchange(attempt_->hello_received, true) &&
+        controller) {
         const auto hello = Frame::decode(frame);
         if (!hello || client_hello_nonce(hello->payload) != controller->candidate_nonce) {
             refused_log.line(
                 "tcp relay cid={} token_invalid: authorized attach nonce did not match first ClientHello\n",
                 cid());
-            attempt_->verdict = State::Over;
-            return RecordFate::DropAndStop;
+            attempt_->verdict = State::Ended;
+            return RecordAction::DropAndStop;
         }
     }
-    return RecordFate::Pass;
+    return RecordAction::Pass;
 }
 
 void Pairing::client_failed(Instant now) {
@@ -204,7 +205,7 @@ void Pairing::host_failed() {
         "tcp relay cid={} host closed during client candidate attempt={} source_ip={} nonce={}\n", cid(),
         attempts_, attempt_->candidate.source.text(), attempt_->candidate.attach_nonce);
     forget_client();
-    state_ = State::Over;
+    state_ = State::Ended;
 }
 
 void Pairing::watch() {

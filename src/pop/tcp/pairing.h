@@ -28,7 +28,7 @@ class Pairing {
     Pairing(const Pairing&) = delete;
     Pairing& operator=(const Pairing&) = delete;
 
-    enum class State { Going, Accepted, Over };
+    enum class State { InProgress, Accepted, Ended };
     State ready(Side side, const base::Poller::Ready& event, Instant now);
     /// Starts and ends attempts, including the first one.
     State check_timers(Instant now);
@@ -46,16 +46,16 @@ class Pairing {
     struct Attempt {
         ClientCandidate candidate;  ///< without its stream
         LegStream stream;
-        Instant began;
-        bool said_hello = false;
+        Instant started_at;
+        bool hello_received = false;
         bool authenticated = false;
-        State verdict = State::Going;  ///< Over refers to this attempt only
+        State verdict = State::InProgress;  ///< Over refers to this attempt only
     };
 
     void begin_attempt(Instant now);
     std::optional<protocol::BridgeRefusal> bridge_refusal() const;
     void copy(Side from, Instant now);
-    RecordFate judge(ByteView frame, Side from);
+    RecordAction judge(ByteView frame, Side from);
     void client_failed(Instant now);
     void host_failed();
     void watch();
@@ -75,7 +75,7 @@ class Pairing {
     std::deque<ClientCandidate> untried_;
     std::optional<Attempt> attempt_;
 
-    State state_ = State::Going;
+    State state_ = State::InProgress;
     const Instant started_;
     Instant next_attempt_;
     int attempts_ = 0;

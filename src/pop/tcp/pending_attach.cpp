@@ -9,9 +9,9 @@ namespace quillomar::pop {
 namespace {
 
 constexpr Duration kLifetime = 60s;
-constexpr std::size_t kMostQueued = 8;
-constexpr std::ptrdiff_t kMostAuthorized = 4;
-constexpr std::ptrdiff_t kMostAnonymousEach = 2;
+constexpr std::size_t kMaxQueued = 8;
+constexpr std::ptrdiff_t kMaxAuthorized = 4;
+constexpr std::ptrdiff_t kMaxAnonymousPerSource = 2;
 
 bool is_anonymous(const ClientCandidate& candidate) { return !candidate.controller; }
 
@@ -21,7 +21,7 @@ std::expected<std::optional<ClientCandidate>, PendingAttach::Refusal> PendingAtt
     ClientCandidate candidate) {
     std::optional<ClientCandidate> evicted;
     if (candidate.controller && may_queue_as_authorized(*candidate.controller)) {
-        if (candidates.size() >= kMostQueued) evicted = evict(std::ranges::find_if(candidates, is_anonymous));
+        if (candidates.size() >= kMaxQueued) evicted = evict(std::ranges::find_if(candidates, is_anonymous));
         candidates.push_back(std::move(candidate));
         return evicted;
     }
@@ -32,10 +32,10 @@ std::expected<std::optional<ClientCandidate>, PendingAttach::Refusal> PendingAtt
             return is_anonymous(other) && other.source == source;
         });
     };
-    if (queued_from(candidate.source) >= kMostAnonymousEach) return fail(Refusal::PerSource);
-    if (candidates.size() >= kMostQueued) {
+    if (queued_from(candidate.source) >= kMaxAnonymousPerSource) return fail(Refusal::PerSource);
+    if (candidates.size() >= kMaxQueued) {
         const auto crowding = std::ranges::find_if(candidates, [&](const ClientCandidate& other) {
-            return is_anonymous(other) && queued_from(other.source) >= kMostAnonymousEach;
+            return is_anonymous(other) && queued_from(other.source) >= kMaxAnonymousPerSource;
         });
         if (crowding == candidates.end()) return fail(Refusal::QueueFull);
         evicted = evict(crowding);
@@ -45,7 +45,7 @@ std::expected<std::optional<ClientCandidate>, PendingAttach::Refusal> PendingAtt
 }
 
 bool PendingAttach::may_queue_as_authorized(const AuthorizedController& controller) const {
-    return std::ranges::count_if(candidates, std::not_fn(is_anonymous)) < kMostAuthorized &&
+    return std::ranges::count_if(candidates, std::not_fn(is_anonymous)) < kMaxAuthorized &&
            std::ranges::none_of(candidates, [&](const ClientCandidate& other) {
                return other.controller && other.controller->key == controller.key;
            });

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "pop/peer_log.h"
+#include "pop/request_logs.h"
 #include "protocol/relay/relay_texts.h"
 
 namespace quillomar::pop {

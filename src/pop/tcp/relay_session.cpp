@@ -1,12 +1,12 @@
 #include "pop/tcp/relay_session.h"
 
-#include "pop/peer_log.h"
+#include "pop/request_logs.h"
 #include "protocol/relay/relay_texts.h"
 
 namespace quillomar::pop {
 namespace {
 
-constexpr Duration kTimeToLeave = 5s;
+constexpr Duration kLeaveTimeout = 5s;
 
 }  // namespace
 
@@ -23,47 +23,47 @@ RelaySession::~RelaySession() {
 }
 
 void RelaySession::ready(Side side, const base::Poller::Ready& event, Instant now) {
-    if (left_) return see_off(side, event, now);
+    if (closed_first_) return drain_and_close(side, event, now);
     if (event.output) leg(side).flush(now);
     if (event.input && leg(other_side(side)).flushed()) copy(side, now);
-    if (!left_) watch();
+    if (!closed_first_) watch();
 }
 
 void RelaySession::check_timers(Instant now) {
     for (const Side side : {Side::Host, Side::Client}) {
         if (!leg(side).stalled(now)) continue;
-        if (!left_) leave(side, "the peer takes nothing", now);
+        if (!closed_first_) leave(side, "the peer takes nothing", now);
         over_ = true;
     }
-    if (told_ && now - *told_ >= kTimeToLeave) over_ = true;
+    if (notified_at_ && now - *notified_at_ >= kLeaveTimeout) over_ = true;
 }
 
 void RelaySession::copy(Side from, Instant now) {
     const auto copied = copy_records(leg(from), leg(other_side(from)), buffer_, now, [&](ByteView frame) {
-        if (ends_at_relay(frame, from, legs_.connection_id)) return RecordFate::Drop;
+        if (ends_at_relay(frame, from, legs_.connection_id)) return RecordAction::Drop;
         account_.passed(from, frame.size());
-        return RecordFate::Pass;
+        return RecordAction::Pass;
     });
     if (!copied) leave(from, copied.error(), now);
 }
 
 void RelaySession::leave(Side side, std::string_view reason, Instant now) {
     granted_log.line("tcp relay cid={} stream closed: {}\n", protocol::cid_text(legs_.connection_id), reason);
-    left_ = side;
+    closed_first_ = side;
     poller_.forget(leg(side).socket().fd());
     leg(side).socket().shut_down();
-    see_off(other_side(side), {}, now);
+    drain_and_close(other_side(side), {}, now);
 }
 
 /// Reads and discards remaining data, because closing a connection with unread data would also discard data
 /// that the peer hasn't received yet.
-void RelaySession::see_off(Side side, const base::Poller::Ready& event, Instant now) {
-    if (side == left_) return;
+void RelaySession::drain_and_close(Side side, const base::Poller::Ready& event, Instant now) {
+    if (side == closed_first_) return;
     LegStream& rest = leg(side);
     rest.flush(now);
-    if (rest.flushed() && !told_) {
+    if (rest.flushed() && !notified_at_) {
         rest.socket().shut_down_writing();
-        told_ = now;
+        notified_at_ = now;
     }
     if (event.input) {
         const auto count = rest.socket().try_read(buffer_);

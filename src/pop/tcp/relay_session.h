@@ -1,7 +1,7 @@
 #pragma once
 
 #include "pop/tcp/pairing.h"
-#include "pop/tcp/session_account.h"
+#include "pop/tcp/session_accounting.h"
 
 namespace quillomar::pop {
 
@@ -25,17 +25,17 @@ class RelaySession {
     LegStream& leg(Side side) { return side == Side::Host ? legs_.host : legs_.client; }
     void copy(Side from, Instant now);
     void leave(Side side, std::string_view reason, Instant now);
-    void see_off(Side side, const base::Poller::Ready& event, Instant now);
+    void drain_and_close(Side side, const base::Poller::Ready& event, Instant now);
     void watch();
 
     JoinedLegs legs_;
     const std::uint64_t token_;
     base::Poller& poller_;
     const std::span<std::uint8_t> buffer_;  // buffer of the loop
-    SessionAccount account_;
+    SessionAccounting account_;
 
-    std::optional<Side> left_;     ///< side that has closed its connection first
-    std::optional<Instant> told_;  ///< time at which the other side was notified
+    std::optional<Side> closed_first_;    ///< side that has closed its connection first
+    std::optional<Instant> notified_at_;  ///< time at which the other side was notified
     bool over_ = false;
 };
 

@@ -27,8 +27,9 @@ TEST(RelaySession, EndsWhenAPeerReadsNothingForThirtySeconds) {
     const BridgeContext context{bindings, pending, bridges, reporter, counters};
     base::Poller poller;
     Bytes buffer(65536);
-    const Instant begun = base::monotonic_now();
-    RelaySession session({1, {host.leg, begun}, {client.leg, begun}, {}, {}, {}}, 2, context, poller, buffer);
+    const Instant started_at = base::monotonic_now();
+    RelaySession session({1, {host.leg, started_at}, {client.leg, started_at}, {}, {}, {}}, 2, context,
+                         poller, buffer);
 
     Bytes record(1404);
     base::put_big_endian(record.data(), std::uint32_t{1400});
@@ -36,11 +37,11 @@ TEST(RelaySession, EndsWhenAPeerReadsNothingForThirtySeconds) {
     for (int i = 0; i < 100; ++i) records.insert(records.end(), record.begin(), record.end());
     for (int full = 0; full < 10;) {  // until neither the client's connection nor the host's takes more
         full = host.peer.try_write(records) ? 0 : full + 1;
-        session.ready(Side::Host, {2, true, false}, begun);
+        session.ready(Side::Host, {2, true, false}, started_at);
     }
-    session.check_timers(begun + 29s);
+    session.check_timers(started_at + 29s);
     EXPECT_FALSE(session.over());
-    session.check_timers(begun + 30s);
+    session.check_timers(started_at + 30s);
     EXPECT_TRUE(session.over());
 }
 

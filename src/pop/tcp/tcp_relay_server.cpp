@@ -12,22 +12,22 @@ namespace {
 
 /// Returns the maximum number of connections. Each host has a waiting connection, and some have another one
 /// in a session, together with the controller's.
-std::size_t most_legs(const TcpRelaySettings& settings) {
+std::size_t max_legs(const TcpRelaySettings& settings) {
     return std::max<std::size_t>(2 * settings.host_limit, 512);
 }
 
 }  // namespace
 
 TcpRelayServer::TcpRelayServer(base::TcpListener listener, const base::SocketAddress& address,
-                               const TcpRelaySettings& settings, const TcpRelayNeighbours& neighbours)
+                               const TcpRelaySettings& settings, const TcpRelayDependencies& dependencies)
     : address_(address),
       attach_loop_(std::move(listener),
-                   {{settings.region, settings.advertised}, neighbours.bindings, neighbours.grants},
-                   most_legs(settings),
-                   {neighbours.federation, neighbours.materials, pending_,
+                   {{settings.region, settings.advertised}, dependencies.bindings, dependencies.grants},
+                   max_legs(settings),
+                   {dependencies.federation, dependencies.materials, pending_,
                     [this](PendingPair pair) { join(std::move(pair)); }}) {
-    const BridgeContext context{neighbours.bindings, pending_, bridges_, neighbours.reporter,
-                                neighbours.counters};
+    const BridgeContext context{dependencies.bindings, pending_, bridges_, dependencies.reporter,
+                                dependencies.counters};
     const std::size_t processors = std::max(std::thread::hardware_concurrency(), 1u);
     for (std::size_t i = 0; i < processors; ++i) {
         bridge_loops_.push_back(std::make_unique<BridgeLoop>(context));
@@ -35,7 +35,7 @@ TcpRelayServer::TcpRelayServer(base::TcpListener listener, const base::SocketAdd
 }
 
 std::expected<std::unique_ptr<TcpRelayServer>, std::string> TcpRelayServer::start(
-    const TcpRelaySettings& settings, const TcpRelayNeighbours& neighbours) {
+    const TcpRelaySettings& settings, const TcpRelayDependencies& dependencies) {
     base::raise_open_file_limit();  // each connection needs a file descriptor
     auto listener = base::TcpListener::bind(settings.bind);
     if (!listener)
@@ -43,7 +43,7 @@ std::expected<std::unique_ptr<TcpRelayServer>, std::string> TcpRelayServer::star
     const auto address = listener->local_address();
     if (!address) return fail("tcp relay local_addr: " + address.error().message());
     std::unique_ptr<TcpRelayServer> server(
-        new TcpRelayServer(*std::move(listener), *address, settings, neighbours));
+        new TcpRelayServer(*std::move(listener), *address, settings, dependencies));
     if (const auto started = server->start_threads(); !started)
         return fail("tcp relay spawn: " + started.error().message());
     fmt::print(stderr, "quillomar-pop-server TCP relay listening on {} advertised_as={}\n", address->text(),

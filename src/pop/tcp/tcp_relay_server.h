@@ -15,7 +15,7 @@ struct TcpRelaySettings {
 };
 
 /// The components of the server that the TCP relay uses. They must outlive it.
-struct TcpRelayNeighbours {
+struct TcpRelayDependencies {
     const HostBindings& bindings;
     const ClientGrants& grants;
     Federation& federation;
@@ -33,7 +33,7 @@ struct TcpRelayNeighbours {
 class TcpRelayServer final : public TcpRelay {
  public:
     static std::expected<std::unique_ptr<TcpRelayServer>, std::string> start(
-        const TcpRelaySettings& settings, const TcpRelayNeighbours& neighbours);
+        const TcpRelaySettings& settings, const TcpRelayDependencies& dependencies);
 
     /// Returns the address on which it listens.
     const base::SocketAddress& address() const { return address_; }
@@ -45,7 +45,7 @@ class TcpRelayServer final : public TcpRelay {
 
  private:
     TcpRelayServer(base::TcpListener listener, const base::SocketAddress& address,
-                   const TcpRelaySettings& settings, const TcpRelayNeighbours& neighbours);
+                   const TcpRelaySettings& settings, const TcpRelayDependencies& dependencies);
     Outcome<base::IoError> start_threads();
     void join(PendingPair pair);
 

@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include "base/testing/eventually.h"
 #include "base/testing/loopback.h"
-#include "base/testing/patience.h"
 #include "pop/tcp/testing/tcp_peer.h"
 #include "pop/testing/fake_host.h"
 #include "transport/testing/keys.h"
@@ -95,7 +95,7 @@ class TcpRelayServerTest : public ::testing::Test {
         return peer;
     }
     ::testing::AssertionResult host_waits() const {
-        return testing::comes_true("a waiting host",
+        return testing::eventually("a waiting host",
                                    [&] { return relay_->waiting_host(host_.connection_id).has_value(); });
     }
 
@@ -214,7 +214,7 @@ TEST_F(TcpRelayServerTest, ClosesAHostWhenAllControllersHaveLeft) {
     ASSERT_TRUE(host_waits());
     const TcpPeer patient = attach_client("127.0.0.5");
     EXPECT_TRUE(
-        testing::comes_true("no waiting host", [&] { return !relay_->waiting_host(host_.connection_id); }));
+        testing::eventually("no waiting host", [&] { return !relay_->waiting_host(host_.connection_id); }));
     EXPECT_TRUE(shake_hands(attach_host(), patient));
 }
 
@@ -298,7 +298,7 @@ TEST_F(TcpRelayServerTest, ManyHostsCanShareOneAddress) {
     }
     EXPECT_EQ(challenged, 100);
     for (const FakeHost& host : office) {
-        EXPECT_TRUE(testing::comes_true(
+        EXPECT_TRUE(testing::eventually(
             "a waiting host", [&] { return relay_->waiting_host(host.connection_id).has_value(); }));
     }
 }

@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::size_t kBatchChunks = 16;
 constexpr Duration kBatchInterval = 20ms;
-constexpr Duration kRoundPatience = 600ms;
+constexpr Duration kRoundTimeout = 600ms;
 constexpr int kMaxRounds = 12;
 constexpr Duration kTransferLimit = 30s;
 
@@ -75,7 +75,7 @@ std::vector<Bytes> ClipboardChunkSender::poll(Instant now) {
         return {};
     }
     if (round_sent_) {
-        if (now - *round_sent_ < kRoundPatience) return {};
+        if (now - *round_sent_ < kRoundTimeout) return {};
         start_round(now);
         if (outcome_) return {};
     }
@@ -93,8 +93,8 @@ std::vector<Bytes> ClipboardChunkSender::poll(Instant now) {
     return batch;
 }
 
-Instant ClipboardChunkSender::due() const {
-    return round_sent_ ? *round_sent_ + kRoundPatience : next_batch_;
+Instant ClipboardChunkSender::next_due() const {
+    return round_sent_ ? *round_sent_ + kRoundTimeout : next_batch_;
 }
 
 Bytes ClipboardChunkSender::encoded_chunk(std::uint16_t index, bool wants_ack) const {

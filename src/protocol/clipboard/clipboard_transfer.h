@@ -18,10 +18,10 @@ class ClipboardChunkSender {
     static std::expected<ClipboardChunkSender, ClipboardChunkError> create(std::uint32_t transfer_id,
                                                                            std::string text, Instant now);
 
-    /// Returns the encoded chunks to send now, often none. Call it again at due().
+    /// Returns the encoded chunks to send now, often none. Call it again at next_due().
     std::vector<Bytes> poll(Instant now);
     /// Returns the time of the next chunks, unless an acknowledgement arrives earlier.
-    Instant due() const;
+    Instant next_due() const;
     void on_ack(const ClipboardChunkAck& ack, Instant now);
 
     std::uint32_t transfer_id() const { return transfer_id_; }

@@ -132,7 +132,7 @@ TEST(ClipboardChunkReceiver, ReportsReceivedChunksOnRequest) {
 TEST(ClipboardChunkReceiver, RejectsInconsistentChunks) {
     struct Case {
         const char* name;
-        void (*spoil)(std::vector<ClipboardChunk>&);
+        void (*corrupt)(std::vector<ClipboardChunk>&);
         Event event;
     };
     const Case cases[] = {
@@ -144,7 +144,7 @@ TEST(ClipboardChunkReceiver, RejectsInconsistentChunks) {
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
         auto chunks = chunks_of(5, std::string(1300, 'x'));
-        c.spoil(chunks);
+        c.corrupt(chunks);
         ClipboardChunkReceiver receiver;
         receiver.on_chunk(chunks[0], kStart);
         ChunkReceipt receipt = receiver.on_chunk(chunks[1], kStart);

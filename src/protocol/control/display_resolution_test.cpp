@@ -44,7 +44,7 @@ TEST(SupportedResolutions, IncompleteListsAreNeitherSentNorAccepted) {
     EXPECT_EQ(one_mode_with_pixels().encode().value().size(), 33u);
 
     struct Case {
-        void (*spoil)(SupportedResolutionsBody&);
+        void (*corrupt)(SupportedResolutionsBody&);
         std::string_view text;
     };
     for (const Case& c : {
@@ -68,7 +68,7 @@ TEST(SupportedResolutions, IncompleteListsAreNeitherSentNorAccepted) {
                   "pixel record too long"},
          }) {
         SupportedResolutionsBody body = one_mode_with_pixels();
-        c.spoil(body);
+        c.corrupt(body);
         EXPECT_EQ(base::debug(body.encode()), refusal(c.text));
     }
     EXPECT_EQ(base::debug(SupportedResolutionsBody::decode(Bytes(11))),

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "base/words.h"
+#include "base/strings.h"
 
 namespace quillomar::protocol {
 namespace {

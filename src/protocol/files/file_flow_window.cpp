@@ -14,9 +14,9 @@ constexpr std::size_t kLargeWindow = 256;
 constexpr std::size_t kSmallWindow = 16;
 constexpr std::uint32_t kDuplicatesOfALoss = 3;
 constexpr Duration kFirstTimeout = 500ms;
-constexpr Duration kLeastTimeout = 200ms;
+constexpr Duration kMinTimeout = 200ms;
 constexpr Duration kMaxTimeout = 4s;
-constexpr Duration kLeastVariation = 10ms;
+constexpr Duration kMinVariation = 10ms;
 
 struct Message {
     std::string operator()(const Stalled& e) const {
@@ -74,21 +74,21 @@ const FileBlock* FileSendWindow::next_retransmission(Instant now) {
     return &again.block;
 }
 
-FileSendWindow::AckFate FileSendWindow::on_ack(const FileBlockAck& ack, Instant now) {
+FileSendWindow::AckResult FileSendWindow::on_ack(const FileBlockAck& ack, Instant now) {
     waiting_since_ = now;  // even without progress, the receiver is still there
-    auto ignored = [this](AckFate why) {
+    auto ignored = [this](AckResult why) {
         ++statistics_.ignored_acks;
         return why;
     };
     if (ack.acked_bytes == acked_bytes_ && ack.acked_index == first_index_ - 1) {
         on_duplicate_ack();
-        return AckFate::Duplicate;
+        return AckResult::Duplicate;
     }
-    if (ack.acked_bytes < acked_bytes_) return ignored(AckFate::Stale);
-    if (ack.acked_bytes > sent_bytes_) return ignored(AckFate::BeyondSent);
+    if (ack.acked_bytes < acked_bytes_) return ignored(AckResult::Stale);
+    if (ack.acked_bytes > sent_bytes_) return ignored(AckResult::BeyondSent);
     std::uint64_t position = ack.acked_index - first_index_;
     if (position >= in_flight_.size() || in_flight_[position].block.end() != ack.acked_bytes) {
-        return ignored(AckFate::NoSuchBlock);
+        return ignored(AckResult::NoSuchBlock);
     }
 
     const InFlight& last = in_flight_[position];
@@ -100,13 +100,13 @@ FileSendWindow::AckFate FileSendWindow::on_ack(const FileBlockAck& ack, Instant 
     duplicates_in_a_row_ = 0;
     timeouts_in_a_row_ = 0;
 
-    if (!recovery_end_) return AckFate::Advanced;
+    if (!recovery_end_) return AckResult::Advanced;
     if (acked_bytes_ >= *recovery_end_ || in_flight_.empty()) {
         recovery_end_.reset();
     } else if (resends_) {
         retransmit_first();
     }
-    return AckFate::Advanced;
+    return AckResult::Advanced;
 }
 
 void FileSendWindow::on_duplicate_ack() {
@@ -137,7 +137,7 @@ void FileSendWindow::measure(std::optional<Duration> round_trip) {
         round_trip_ = round_trip;
         round_trip_variation_ = *round_trip / 2;
     }
-    timeout_ = std::clamp(*round_trip_ + std::max(4 * round_trip_variation_, kLeastVariation), kLeastTimeout,
+    timeout_ = std::clamp(*round_trip_ + std::max(4 * round_trip_variation_, kMinVariation), kMinTimeout,
                           kMaxTimeout);
 }
 

@@ -52,7 +52,7 @@ class FileSendWindow {
         std::uint64_t duplicate_acks = 0;
         std::uint64_t ignored_acks = 0;
     };
-    enum class AckFate { Advanced, Duplicate, Stale, BeyondSent, NoSuchBlock };
+    enum class AckResult { Advanced, Duplicate, Stale, BeyondSent, NoSuchBlock };
 
     explicit FileSendWindow(const Setup& setup);
 
@@ -64,7 +64,7 @@ class FileSendWindow {
     /// Returns true if a new block can be sent, with next_index() and next_offset().
     bool is_open() const;
     Outcome<FileFlowError> record_sent(FileBlock block, Instant now);
-    AckFate on_ack(const FileBlockAck& ack, Instant now);
+    AckResult on_ack(const FileBlockAck& ack, Instant now);
 
     std::uint64_t next_index() const { return first_index_ + in_flight_.size(); }
     std::uint64_t next_offset() const { return sent_bytes_; }

@@ -5,7 +5,7 @@
 namespace quillomar::protocol {
 namespace {
 
-using Fate = FileSendWindow::AckFate;
+using AckResult = FileSendWindow::AckResult;
 
 constexpr Instant kStart = Instant(1h);
 constexpr std::uint64_t kSize = 1024 * 1024;
@@ -23,7 +23,9 @@ struct Sender {
         for (int i = 0; i < count; ++i) ASSERT_TRUE(send(now));
     }
     /// The receiver has the first `blocks` blocks.
-    Fate ack(std::uint64_t blocks, Instant now) { return window.on_ack({blocks - 1, 1024 * blocks}, now); }
+    AckResult ack(std::uint64_t blocks, Instant now) {
+        return window.on_ack({blocks - 1, 1024 * blocks}, now);
+    }
     std::vector<std::uint64_t> resent(Instant now) {
         std::vector<std::uint64_t> indexes;
         while (const FileBlock* block = window.next_retransmission(now))
@@ -39,7 +41,7 @@ TEST(FileSendWindow, ClosesWhenFullAndOpensWithAnAcknowledgement) {
     sender.send(16, kStart);
     EXPECT_FALSE(sender.window.is_open());
     EXPECT_EQ(message(sender.send(kStart).error()), "file send window closed");
-    EXPECT_EQ(sender.ack(1, kStart + 10ms), Fate::Advanced);
+    EXPECT_EQ(sender.ack(1, kStart + 10ms), AckResult::Advanced);
     EXPECT_TRUE(sender.send(kStart + 10ms));
 
     Sender other;
@@ -52,7 +54,7 @@ TEST(FileSendWindow, ThreeDuplicatesResendTheMissingBlockOnce) {
     Sender sender;
     sender.send(10, kStart);
     sender.ack(2, kStart + 10ms);
-    EXPECT_EQ(sender.ack(2, kStart + 11ms), Fate::Duplicate);
+    EXPECT_EQ(sender.ack(2, kStart + 11ms), AckResult::Duplicate);
     sender.ack(2, kStart + 12ms);
     EXPECT_TRUE(sender.resent(kStart + 12ms).empty());
     sender.ack(2, kStart + 13ms);
@@ -118,12 +120,12 @@ TEST(FileSendWindow, IgnoresImpossibleAcknowledgements) {
     Sender sender;
     sender.send(4, kStart);
     sender.ack(2, kStart);
-    EXPECT_EQ(sender.ack(1, kStart), Fate::Stale);
-    EXPECT_EQ(sender.ack(5, kStart), Fate::BeyondSent);
-    EXPECT_EQ(sender.window.on_ack({2, 3000}, kStart), Fate::NoSuchBlock);
-    EXPECT_EQ(sender.window.on_ack({~std::uint64_t{0}, 2048}, kStart), Fate::NoSuchBlock);
+    EXPECT_EQ(sender.ack(1, kStart), AckResult::Stale);
+    EXPECT_EQ(sender.ack(5, kStart), AckResult::BeyondSent);
+    EXPECT_EQ(sender.window.on_ack({2, 3000}, kStart), AckResult::NoSuchBlock);
+    EXPECT_EQ(sender.window.on_ack({~std::uint64_t{0}, 2048}, kStart), AckResult::NoSuchBlock);
     EXPECT_EQ(sender.window.statistics().ignored_acks, 4U);
-    EXPECT_EQ(sender.ack(4, kStart), Fate::Advanced);
+    EXPECT_EQ(sender.ack(4, kStart), AckResult::Advanced);
 }
 
 TEST(FileSendWindow, TimesOutEvenWhileRetransmissionsAreQueued) {
@@ -161,7 +163,7 @@ TEST(FileSendWindow, GivesUpAfterThirtySecondsWithoutAReply) {
     stuck.send(1, kStart);
     for (now = kStart; now < kStart + 60s; now += 1s) {
         ASSERT_TRUE(stuck.window.tick(now)) << "the receiver still answers";
-        EXPECT_EQ(stuck.ack(0, now), Fate::Duplicate);
+        EXPECT_EQ(stuck.ack(0, now), AckResult::Duplicate);
     }
 
     Sender waiting;
@@ -184,7 +186,7 @@ TEST(FileSendWindow, ResumedTransferStartsAtItsOffset) {
     sender.send(1, kStart);
     EXPECT_TRUE(sender.window.all_sent());
     EXPECT_FALSE(sender.window.all_acked());
-    EXPECT_EQ(sender.window.on_ack({0, kSize}, kStart), Fate::Advanced);
+    EXPECT_EQ(sender.window.on_ack({0, kSize}, kStart), AckResult::Advanced);
     EXPECT_TRUE(sender.window.all_acked());
 }
 

@@ -4,13 +4,13 @@ namespace quillomar::protocol {
 
 using namespace file_payload_error;
 
-FileResult<BlockFate> FileReorderBuffer::accept(FileProgress& progress, FileBlock block,
-                                                std::vector<FileBlock>& released) {
+FileResult<BlockResult> FileReorderBuffer::accept(FileProgress& progress, FileBlock block,
+                                                  std::vector<FileBlock>& released) {
     released.clear();
     TRY_DO(progress.check(block));
     if (block.offset > progress.bytes) return hold(progress, std::move(block));
     if (block.offset < progress.bytes) {
-        if (block.end() <= progress.bytes) return BlockFate::Duplicate;
+        if (block.end() <= progress.bytes) return BlockResult::Duplicate;
         return fail(OverlappingBlock{progress.bytes, block.offset, block.data.size()});
     }
 
@@ -23,7 +23,7 @@ FileResult<BlockFate> FileReorderBuffer::accept(FileProgress& progress, FileBloc
             return fail(outcome.error());
         }
     }
-    return BlockFate::Released;
+    return BlockResult::Released;
 }
 
 Outcome<FilePayloadError> FileReorderBuffer::release(FileProgress& progress, FileBlock block,
@@ -35,18 +35,18 @@ Outcome<FilePayloadError> FileReorderBuffer::release(FileProgress& progress, Fil
     return {};
 }
 
-FileResult<BlockFate> FileReorderBuffer::hold(const FileProgress& progress, FileBlock block) {
-    if (block.offset - progress.bytes >= max_blocks_ * FileBlock::kMaxDataLen) return BlockFate::Dropped;
+FileResult<BlockResult> FileReorderBuffer::hold(const FileProgress& progress, FileBlock block) {
+    if (block.offset - progress.bytes >= max_blocks_ * FileBlock::kMaxDataLen) return BlockResult::Dropped;
     if (auto same = held_.find(block.offset); same != held_.end()) {
         const FileBlock& held = same->second;
         if (held.block_index == block.block_index && held.data.size() == block.data.size()) {
-            return BlockFate::Duplicate;
+            return BlockResult::Duplicate;
         }
         return fail(OverlappingBlock{progress.bytes, block.offset, block.data.size()});
     }
-    if (held_.size() >= max_blocks_) return BlockFate::Dropped;
+    if (held_.size() >= max_blocks_) return BlockResult::Dropped;
     held_.emplace(block.offset, std::move(block));
-    return BlockFate::Held;
+    return BlockResult::Held;
 }
 
 }  // namespace quillomar::protocol

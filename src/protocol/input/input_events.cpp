@@ -23,7 +23,7 @@ constexpr std::size_t kTouchHeaderLen = 8;
 constexpr std::size_t kContactLen = 18;
 constexpr std::uint8_t kContactSchema = 1;
 /// A greater number doesn't fit into the 16-bit length field.
-constexpr std::size_t kMostContacts = (0xFFFF - kTouchHeaderLen) / kContactLen;
+constexpr std::size_t kMaxContacts = (0xFFFF - kTouchHeaderLen) / kContactLen;
 
 /// Returns the enumerator with this number. Enumerators start at 1.
 template <typename Unknown, typename Enum>
@@ -118,7 +118,7 @@ Decoded<ScrollPayload> read_scroll(ByteView body) {
 
 Outcome<InputPayloadError> write(base::ByteWriter& writer, const TouchPayload& touch) {
     std::size_t count = touch.contacts.size();
-    if (count > kMostContacts) return fail(PayloadTooLarge{kTouchHeaderLen + kContactLen * count});
+    if (count > kMaxContacts) return fail(PayloadTooLarge{kTouchHeaderLen + kContactLen * count});
     if (count == 0) return fail(TouchCountZero{});
     if (count > 0xFF) return fail(TouchCountTooLarge{count});
     writer.u8(static_cast<std::uint8_t>(touch.action))

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "base/words.h"
+#include "base/strings.h"
 
 namespace quillomar::protocol {
 namespace {

@@ -4,8 +4,8 @@
 
 #include "base/debug_form.h"
 #include "base/hex.h"
+#include "base/strings.h"
 #include "base/utf8.h"
-#include "base/words.h"
 #include "protocol/relay/relay_texts.h"
 
 namespace quillomar::protocol {

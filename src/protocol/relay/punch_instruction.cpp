@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 
 #include "base/hex.h"
+#include "base/strings.h"
 #include "base/utf8.h"
-#include "base/words.h"
 #include "protocol/relay/relay_texts.h"
 
 namespace quillomar::protocol {

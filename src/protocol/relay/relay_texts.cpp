@@ -6,8 +6,8 @@
 #include <limits>
 
 #include "base/hex.h"
+#include "base/strings.h"
 #include "base/utf8.h"
-#include "base/words.h"
 
 namespace quillomar::protocol {
 namespace {

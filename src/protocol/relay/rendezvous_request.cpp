@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "base/hex.h"
-#include "base/words.h"
+#include "base/strings.h"
 #include "protocol/relay/relay_texts.h"
 
 namespace quillomar::protocol {

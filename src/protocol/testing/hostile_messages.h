@@ -39,7 +39,7 @@ class HostileMessages {
         if (frame.channel == Channel::File) frame.stream_id = protocol::Frame::kFileStream;
         frame.flags = one_in(4) ? static_cast<std::uint16_t>(below(64) << 1) : 0;
         frame.payload = example.payload;
-        if (!one_in(3)) spoil(frame.payload);
+        if (!one_in(3)) corrupt(frame.payload);
         // A host ends the session if it can't decode these messages, so most of them must have a valid
         // checksum.
         if (frame.payload_type == PayloadType::InputEvent && !one_in(1000)) frame.payload = input_event();
@@ -54,7 +54,7 @@ class HostileMessages {
         const std::uint32_t edges[] = {0, 1, 0x7FFF, 0xFFFF, 0x10000, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF};
         return one_in(2) ? edges[below(std::size(edges))] : below(2000) << (one_in(2) ? 16 : 0);
     }
-    void spoil(Bytes& bytes) {
+    void corrupt(Bytes& bytes) {
         for (std::uint32_t i = below(4); i > 0 && !bytes.empty(); --i) {
             bytes[below(static_cast<std::uint32_t>(bytes.size()))] =
                 static_cast<std::uint8_t>(one_in(3) ? 0xFF : random_());
@@ -76,12 +76,12 @@ class HostileMessages {
     /// Adds a vector as an example. Vector names begin with the message type, but some use a longer or
     /// shorter form of it.
     void remember(const std::string& name, const Bytes& payload) {
-        constexpr std::size_t kTelling = 9;
-        const std::string kind = name.substr(0, std::min(kTelling, name.find(':')));
+        constexpr std::size_t kTypeNameLength = 9;
+        const std::string kind = name.substr(0, std::min(kTypeNameLength, name.find(':')));
         for (std::uint32_t code = 0; code <= 0x500D; ++code) {
             const auto type = protocol::payload_type_from_u16(static_cast<std::uint16_t>(code));
             if (!type || *type == PayloadType::ControlClose) continue;
-            if (debug_enum_name(*type).substr(0, kTelling) != kind) continue;
+            if (debug_enum_name(*type).substr(0, kTypeNameLength) != kind) continue;
             examples_.push_back({*type, {}});
             // For the file channel, the vectors contain only the part after the prefix.
             const bool body = channel_of(*type) == Channel::File && *type != PayloadType::FileBlock;

@@ -11,7 +11,7 @@ using namespace video_error;
 
 /// Interval between requests for the same chunk, regardless of the round trip. Requests and repairs can get
 /// lost, too, and the video freezes until the chunk arrives.
-constexpr Duration kAskAgainAfter = 35ms;
+constexpr Duration kRequestInterval = 35ms;
 
 }  // namespace
 
@@ -48,8 +48,8 @@ std::vector<Assembly::HeldChunk>::iterator Assembly::first_from(std::uint32_t of
 void Assembly::hold(std::uint32_t begin, std::uint32_t end) {
     auto next = first_from(begin);
     // The chunk splits a gap. Both parts keep the time of the last request.
-    Asked asked = next == chunks_.end() ? end_asked_ : next->gap_before_asked;
-    chunks_.insert(next, {begin, end, asked});
+    RequestTime requested_at = next == chunks_.end() ? end_requested_at_ : next->gap_requested_at;
+    chunks_.insert(next, {begin, end, requested_at});
     received_bytes_ += end - begin;
 }
 
@@ -95,16 +95,16 @@ Outcome<VideoPayloadError> Assembly::add_parity(const VideoChunkPacket& chunk) {
 /// its group, so a large number of them remains cheap to process.
 Outcome<VideoPayloadError> Assembly::recover_missing_fec_chunks(std::uint32_t arrived) {
     if (awaited_.empty()) return {};
-    for (std::vector<std::uint32_t> news{arrived}; !news.empty() && !complete();) {
-        const auto [first, last] = awaited_.equal_range(news.back());
-        news.pop_back();
+    for (std::vector<std::uint32_t> recovered{arrived}; !recovered.empty() && !complete();) {
+        const auto [first, last] = awaited_.equal_range(recovered.back());
+        recovered.pop_back();
         for (auto at = first; at != last; at = awaited_.erase(at)) {
             WaitingParity& waiting = parity_[at->second];
             if (--waiting.missing != 1) continue;
             TRY(const std::vector<std::uint32_t> missing, missing_of(waiting.group));
             if (missing.empty()) continue;  // another parity chunk has rebuilt it already
             rebuild(waiting.group, missing.front());
-            news.push_back(missing.front());
+            recovered.push_back(missing.front());
         }
     }
     return {};
@@ -150,27 +150,29 @@ void Assembly::rebuild(const FecGroup& group, std::uint32_t missing) {
     hold(missing, end);
 }
 
-bool MissingRanges::take(Asked& asked, std::size_t length) {
-    if (full() || (asked && now - *asked < kAskAgainAfter)) return false;
-    if (!asked) new_chunks += (length + VideoChunkPacket::kMaxDataLen - 1) / VideoChunkPacket::kMaxDataLen;
-    asked = now;
+bool MissingRanges::take(RequestTime& requested_at, std::size_t length) {
+    if (full() || (requested_at && now - *requested_at < kRequestInterval)) return false;
+    if (!requested_at)
+        new_chunks += (length + VideoChunkPacket::kMaxDataLen - 1) / VideoChunkPacket::kMaxDataLen;
+    requested_at = now;
     return true;
 }
 
 void Assembly::list_missing(bool with_end, MissingRanges& ranges) {
-    std::uint32_t held_to = chunks_.empty() ? 0 : chunks_.back().end;
-    if (received_bytes_ < held_to) {
+    std::uint32_t held_end = chunks_.empty() ? 0 : chunks_.back().end;
+    if (received_bytes_ < held_end) {
         std::uint32_t position = 0;
         for (HeldChunk& chunk : chunks_) {
-            ask_for(position, chunk.begin, chunk.gap_before_asked, ranges);
+            request_range(position, chunk.begin, chunk.gap_requested_at, ranges);
             position = chunk.end;
         }
     }
-    if (with_end) ask_for(held_to, header_.coded_frame_bytes, end_asked_, ranges);
+    if (with_end) request_range(held_end, header_.coded_frame_bytes, end_requested_at_, ranges);
 }
 
-void Assembly::ask_for(std::uint32_t begin, std::uint32_t end, Asked& asked, MissingRanges& ranges) const {
-    if (begin == end || !ranges.take(asked, end - begin)) return;
+void Assembly::request_range(std::uint32_t begin, std::uint32_t end, RequestTime& requested_at,
+                             MissingRanges& ranges) const {
+    if (begin == end || !ranges.take(requested_at, end - begin)) return;
     while (begin < end && !ranges.full()) {
         auto length = static_cast<std::uint16_t>(
             std::min<std::uint32_t>(end - begin, std::numeric_limits<std::uint16_t>::max()));

@@ -29,7 +29,7 @@ struct AssembledVideoFrame {
     ByteView encoded() const { return {buffer.get(), coded_frame_bytes}; }
 };
 
-using Asked = std::optional<Instant>;  ///< when a gap was last asked for
+using RequestTime = std::optional<Instant>;  ///< when a gap was last asked for
 
 /// Collects what to ask for at one moment.
 struct MissingRanges {
@@ -39,7 +39,7 @@ struct MissingRanges {
 
     bool full() const { return requests.size() == VideoRepairNack::kMaxRequests; }
     /// Whether a gap of this length is to be asked for now; notes that it is.
-    bool take(Asked& asked, std::size_t length);
+    bool take(RequestTime& requested_at, std::size_t length);
 };
 
 /// One encoded frame that is being put together. Each byte is written once, into the buffer that the decoder
@@ -50,8 +50,8 @@ class Assembly {
 
     bool keyframe() const { return keyframe_; }
     /// Returns when the last chunk was received.
-    Instant heard_at() const { return heard_at_; }
-    void heard(Instant now) { heard_at_ = now; }
+    Instant last_chunk_at() const { return last_chunk_at_; }
+    void record_chunk_time(Instant now) { last_chunk_at_ = now; }
     /// The memory that it holds, or may come to hold without another parity chunk.
     std::size_t bytes() const { return header_.coded_frame_bytes + parity_bytes_; }
     /// Data and parity chunks taken so far.
@@ -76,7 +76,7 @@ class Assembly {
     struct HeldChunk {
         std::uint32_t begin;
         std::uint32_t end;
-        Asked gap_before_asked;
+        RequestTime gap_requested_at;
     };
     /// A parity chunk, and the data chunks that it covers: `size` of them from `offset` on, each as long as
     /// the parity.
@@ -99,15 +99,16 @@ class Assembly {
     std::expected<std::vector<std::uint32_t>, VideoPayloadError> missing_of(const FecGroup& group);
     void rebuild(const FecGroup& group, std::uint32_t missing);
     std::uint32_t end_of_member(const FecGroup& group, std::uint64_t begin) const;
-    void ask_for(std::uint32_t begin, std::uint32_t end, Asked& asked, MissingRanges& ranges) const;
+    void request_range(std::uint32_t begin, std::uint32_t end, RequestTime& requested_at,
+                       MissingRanges& ranges) const;
 
     VideoChunkHeader header_;
     bool keyframe_;
-    Instant heard_at_{};
+    Instant last_chunk_at_{};
     std::unique_ptr<std::uint8_t[]> buffer_;
     std::uint32_t received_bytes_ = 0;
     std::vector<HeldChunk> chunks_;  ///< by position
-    Asked end_asked_;                ///< the gap behind the last held chunk
+    RequestTime end_requested_at_;   ///< the gap behind the last held chunk
     std::vector<WaitingParity> parity_;
     std::multimap<std::uint32_t, std::size_t> awaited_;  ///< where missing chunks begin: who waits in parity_
     std::size_t parity_count_ = 0;

@@ -5,9 +5,9 @@ namespace {
 
 using namespace video_error;
 
-constexpr std::uint64_t kFramesKeptBehindNewest = 60;
-constexpr std::size_t kMostInProgress = 128;  // only a sender of nothing but torn keyframes gets there
-constexpr std::size_t kMostBytes = 64 * 1024 * 1024;  // of all unfinished frames
+constexpr std::uint64_t kMaxFramesBeforeNewest = 60;
+constexpr std::size_t kMaxInProgress = 128;          // only a sender of nothing but torn keyframes gets there
+constexpr std::size_t kMaxBytes = 64 * 1024 * 1024;  // of all unfinished frames
 /// The end of the newest frame counts as lost after this time without a chunk, and on a slow network after
 /// twice the usual time between two chunks.
 constexpr Duration kNewestQuietAfter = 30ms;
@@ -32,10 +32,10 @@ bool Reassembler::is_over(std::uint64_t frame_id) const {
     return frame_id < newest_frame_id_ && !overtaken_.contains(frame_id);
 }
 
-void Reassembler::begin_newest(const VideoChunkHeader& header) {
+void Reassembler::start_newest_frame(const VideoChunkHeader& header) {
     const std::uint64_t frame_id = header.frame_id;
     const std::uint64_t oldest_kept =
-        frame_id < kFramesKeptBehindNewest ? 0 : frame_id - kFramesKeptBehindNewest;
+        frame_id < kMaxFramesBeforeNewest ? 0 : frame_id - kMaxFramesBeforeNewest;
     // The first frame that is heard of may build on others that were lost whole.
     const std::uint64_t first = newest_frame_id_ > 0             ? newest_frame_id_ + 1
                                 : header.dependency_frame_id > 0 ? header.dependency_frame_id
@@ -54,25 +54,25 @@ std::expected<std::optional<AssembledVideoFrame>, VideoPayloadError> Reassembler
     std::uint64_t frame_id = chunk.header.frame_id;
     auto at = assemblies_.find(frame_id);
     if (at == assemblies_.end() && is_over(frame_id)) return std::nullopt;
-    if (frame_id > newest_frame_id_) begin_newest(chunk.header);
+    if (frame_id > newest_frame_id_) start_newest_frame(chunk.header);
     if (frame_id == newest_frame_id_) {
-        const Duration interval = now - newest_heard_at_;
+        const Duration interval = now - newest_chunk_at_;
         if (at != assemblies_.end() && at->second.continues_with(chunk) && interval < kMaxChunkInterval) {
             chunk_interval_ = std::max(interval, chunk_interval_ * 7 / 8);
         }
-        newest_heard_at_ = now;
+        newest_chunk_at_ = now;
     }
 
     if (at == assemblies_.end()) {
         bool fits = chunk.header.coded_frame_bytes <= max_chunks_per_frame_ * VideoChunkPacket::kMaxDataLen;
         if (!fits) return fail(AssemblyBufferFull{});
-        if (assemblies_.size() == kMostInProgress) assemblies_.erase(assemblies_.begin());
+        if (assemblies_.size() == kMaxInProgress) assemblies_.erase(assemblies_.begin());
         at = assemblies_.try_emplace(frame_id, chunk).first;
         overtaken_.erase(frame_id);
         monitor_id_ = chunk.header.monitor_id;
     }
     Assembly& assembly = at->second;
-    assembly.heard(now);
+    assembly.record_chunk_time(now);
     auto drop = [&](VideoPayloadError error) {
         assemblies_.erase(at);
         return fail(error);
@@ -103,7 +103,7 @@ std::expected<std::optional<AssembledVideoFrame>, VideoPayloadError> Reassembler
 void Reassembler::limit_memory(std::uint64_t current_frame_id) {
     std::size_t held = 0;
     for (const auto& [frame_id, assembly] : assemblies_) held += assembly.bytes();
-    for (auto oldest = assemblies_.begin(); held > kMostBytes && oldest != assemblies_.end();) {
+    for (auto oldest = assemblies_.begin(); held > kMaxBytes && oldest != assemblies_.end();) {
         if (oldest->first == current_frame_id) {
             ++oldest;
             continue;
@@ -114,19 +114,19 @@ void Reassembler::limit_memory(std::uint64_t current_frame_id) {
 }
 
 std::size_t Reassembler::purge_stale(Instant now) {
-    return std::erase_if(assemblies_,
-                         [&](const auto& entry) { return now - entry.second.heard_at() > stale_after_; });
+    return std::erase_if(
+        assemblies_, [&](const auto& entry) { return now - entry.second.last_chunk_at() > stale_after_; });
 }
 
 std::vector<VideoRepairRequest> Reassembler::missing_chunks(Instant now) {
     MissingRanges ranges{now};
     const Duration quiet_after = std::max(kNewestQuietAfter, 2 * chunk_interval_);
-    for (auto& [frame_id, asked] : overtaken_) {
-        if (!ranges.take(asked, VideoChunkPacket::kMaxDataLen)) continue;
+    for (auto& [frame_id, requested_at] : overtaken_) {
+        if (!ranges.take(requested_at, VideoChunkPacket::kMaxDataLen)) continue;
         ranges.requests.push_back({frame_id, monitor_id_, 0, VideoChunkPacket::kMaxDataLen});
     }
     for (auto& [frame_id, assembly] : assemblies_) {
-        bool end_is_due = frame_id < newest_frame_id_ || now - newest_heard_at_ >= quiet_after;
+        bool end_is_due = frame_id < newest_frame_id_ || now - newest_chunk_at_ >= quiet_after;
         assembly.list_missing(end_is_due, ranges);
     }
     missed_chunks_ += ranges.new_chunks;

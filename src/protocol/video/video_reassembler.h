@@ -38,18 +38,18 @@ class Reassembler {
 
     void limit_memory(std::uint64_t current_frame_id);
     bool is_over(std::uint64_t frame_id) const;
-    void begin_newest(const VideoChunkHeader& header);
+    void start_newest_frame(const VideoChunkHeader& header);
 
     std::size_t max_chunks_per_frame_;
     Duration stale_after_;
     std::uint64_t newest_frame_id_ = 0;
     std::uint8_t monitor_id_ = 0;
     bool newest_is_complete_ = false;
-    Instant newest_heard_at_{};
+    Instant newest_chunk_at_{};
     Duration chunk_interval_{};  ///< the usual time between two chunks of a frame, or more
     std::uint64_t missed_chunks_ = 0;
     Assemblies assemblies_;
-    std::map<std::uint64_t, Asked> overtaken_;  ///< nothing has come of them, but of a newer frame
+    std::map<std::uint64_t, RequestTime> overtaken_;  ///< nothing has come of them, but of a newer frame
 };
 
 }  // namespace quillomar::protocol

@@ -23,9 +23,9 @@ bool is_session_ending_error(const AccountErrorInfo& error) {
 }
 
 bool is_session_expired_message(std::string_view text) {
-    constexpr std::array<std::string_view, 4> kWords = {"session_invalidated", "invalid_refresh_token",
+    constexpr std::array<std::string_view, 4> kCodes = {"session_invalidated", "invalid_refresh_token",
                                                         "refresh_token_required", "token_expired"};
-    return std::ranges::any_of(kWords, [&](auto word) { return text.find(word) != std::string_view::npos; });
+    return std::ranges::any_of(kCodes, [&](auto word) { return text.find(word) != std::string_view::npos; });
 }
 
 bool is_session_expired_error(const AccountErrorInfo& error) {

@@ -5,7 +5,7 @@
 #include "app/core/account/user_profile.h"
 #include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
-#include "base/words.h"
+#include "base/strings.h"
 
 namespace quillomar::app {
 namespace {

@@ -17,14 +17,16 @@ class AccountRequestsTest : public ::testing::Test {
     AccountRequestsTest() {
         library.answer_always<call::account_save_session>({});
         result(account.set_account_session(session("old"), 0));
-        wipes_before = wipes();
+        wipes_before = wipe_count();
     }
     bridge::AccountSession session(const std::string& token) const {
         return {.base_url = server.url() + "/elsewhere",
                 .access_token = token,
                 .user = {{.id = "ada", .email = {}, .display_name = {}}}};
     }
-    std::size_t wipes() const { return library.asked<call::trust_forget_unlocked_controller_keys>().size(); }
+    std::size_t wipe_count() const {
+        return library.calls<call::trust_forget_unlocked_controller_keys>().size();
+    }
 
     std::string refusal = R"({"error":"token_expired"})";
     HttpServer server{[this](const HttpServer::Request& request) -> HttpServer::Answer {
@@ -39,12 +41,12 @@ class AccountRequestsTest : public ::testing::Test {
 TEST_F(AccountRequestsTest, RenewsAnExpiredTokenAndRetries) {
     auto first = account.authorized_request("POST", "/api/things", "{}");
     auto second = account.authorized_request("GET", "/api/things");
-    ASSERT_TRUE(wait_until([&] { return library.asked<call::account_refresh>().size() == 1; }));
+    ASSERT_TRUE(wait_until([&] { return library.calls<call::account_refresh>().size() == 1; }));
     ASSERT_TRUE(wait_until([&] { return server.requests().size() == 2; }));
     library.answer_always<call::account_refresh>({.session = session("new")});
     EXPECT_EQ(result(first), R"({"id":"ada"})");
     EXPECT_EQ(result(second), R"({"id":"ada"})");
-    EXPECT_EQ(wipes(), wipes_before);
+    EXPECT_EQ(wipe_count(), wipes_before);
 
     const auto last = server.requests().back();
     EXPECT_EQ(last.target, "/api/things");
@@ -57,7 +59,7 @@ TEST_F(AccountRequestsTest, GivesUpIfTheNewTokenIsRejected) {
     const auto refused = result(account.authorized_request("GET", "/api/me"));
     EXPECT_EQ(refused.error().error, "http_401");
     EXPECT_EQ(server.requests().size(), 2);
-    EXPECT_EQ(wipes(), wipes_before + 1);
+    EXPECT_EQ(wipe_count(), wipes_before + 1);
 }
 
 TEST_F(AccountRequestsTest, WipesTheKeysWhenTheSessionIsInvalidated) {
@@ -65,14 +67,14 @@ TEST_F(AccountRequestsTest, WipesTheKeysWhenTheSessionIsInvalidated) {
     const auto refused = result(account.authorized_request("GET", "/api/me"));
     EXPECT_EQ(refused.error().error, "session_invalidated");
     EXPECT_EQ(refused.error().kind, Kind::Refused);
-    EXPECT_TRUE(library.asked<call::account_refresh>().empty());
-    EXPECT_EQ(wipes(), wipes_before + 1);
+    EXPECT_TRUE(library.calls<call::account_refresh>().empty());
+    EXPECT_EQ(wipe_count(), wipes_before + 1);
 
     auto late = account.authorized_request("GET", "/api/me");
     account.local_sign_out();
-    const std::size_t before = wipes();
+    const std::size_t before = wipe_count();
     EXPECT_FALSE(result(late));
-    EXPECT_EQ(wipes(), before) << "the user has signed out since the request";
+    EXPECT_EQ(wipe_count(), before) << "the user has signed out since the request";
 }
 
 TEST_F(AccountRequestsTest, ReportsWhyTheRequestWasNotSent) {

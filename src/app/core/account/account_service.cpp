@@ -17,7 +17,7 @@ std::string origin_of(const std::string& url) {
 
 ApiResult<base::HttpReply> exchange(base::HttpClient& client, const base::HttpRequest& request,
                                     const std::stop_token& stop) {
-    const auto begun = std::chrono::steady_clock::now();
+    const auto started_at = std::chrono::steady_clock::now();
     auto reply = client.send(request, stop);
     if (reply && !base::is_utf8(reply->body))
         return fail(AccountApiError{.error = "invalid_response", .message = "the reply isn't UTF-8"});
@@ -25,7 +25,7 @@ ApiResult<base::HttpReply> exchange(base::HttpClient& client, const base::HttpRe
     using Kind = base::HttpError::Kind;
     const Kind kind = reply.error().kind;
     const bool never_there =
-        kind == Kind::Connect && std::chrono::steady_clock::now() - begun >= kConnectTimeout;
+        kind == Kind::Connect && std::chrono::steady_clock::now() - started_at >= kConnectTimeout;
     const bool late = kind == Kind::Timeout || never_there;
     if (late) return fail(AccountApiError{.error = "network_timeout"});
     return fail(AccountApiError{.kind = AccountApiError::Kind::NotSent,

@@ -106,7 +106,7 @@ QFuture<SetSessionResult> AccountSessionManager::install_and_save(bridge::Accoun
 
 QFuture<std::optional<QString>> AccountSessionManager::persist_session(bridge::AccountSession session) {
     const std::int64_t generation = generation_;
-    const auto error = co_await store_in_turn(std::move(session), generation);
+    const auto error = co_await store_sequentially(std::move(session), generation);
     if (generation != generation_) co_return std::nullopt;
     std::optional<QString> why;
     if (error) {
@@ -122,7 +122,7 @@ QFuture<std::optional<QString>> AccountSessionManager::persist_session(bridge::A
     co_return why;
 }
 
-QFuture<std::optional<bridge::AccountErrorInfo>> AccountSessionManager::store_in_turn(
+QFuture<std::optional<bridge::AccountErrorInfo>> AccountSessionManager::store_sequentially(
     bridge::AccountSession session, std::optional<std::int64_t> generation) {
     QPromise<void> done;
     done.start();

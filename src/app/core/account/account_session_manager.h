@@ -10,7 +10,7 @@
 #include "app/core/account/controller_keys.h"
 #include "app/core/account/required_update.h"
 #include "app/core/account/shared_work.h"
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 #include "client/bridge/account_records.h"
 
 namespace quillomar::client::bridge {
@@ -33,7 +33,7 @@ struct SetSessionResult {
 
 /// The reason why the app couldn't find out whether a user is signed in.
 struct RestoreFailure {
-    Words text = {};
+    LocalizedText text = {};
     /// True if `text` is a longer explanation, false if it is the library's message.
     bool gives_advice = false;
 };
@@ -96,7 +96,7 @@ class AccountSessionManager : public QObject {
     /// Installs and saves the session that a sign-in has returned.
     QFuture<SetSessionResult> set_account_session(bridge::AccountSession session, std::int64_t sign_in);
     /// Returns the notice that the next sign-in page shows first, and clears it.
-    Words take_pending_sign_in_notice() { return std::exchange(pending_sign_in_notice_, {}); }
+    LocalizedText take_pending_sign_in_notice() { return std::exchange(pending_sign_in_notice_, {}); }
     bool has_pending_sign_in_notice() const { return !pending_sign_in_notice_.empty(); }
 
     /// Restores the login that was saved by the last run of the app. Returns an error if it couldn't be
@@ -115,7 +115,7 @@ class AccountSessionManager : public QObject {
     bool signing_out() const { return signing_out_.isRunning(); }
     std::chrono::milliseconds server_sign_out_timeout = std::chrono::seconds(35);
     /// Signs out on this computer only, without a request to the account service.
-    QFuture<SignOutResult> local_sign_out(Words notice = {});
+    QFuture<SignOutResult> local_sign_out(LocalizedText notice = {});
 
     // State for the user interface
 
@@ -151,8 +151,8 @@ class AccountSessionManager : public QObject {
     QFuture<std::optional<QString>> persist_session(bridge::AccountSession session);
     /// Saves the login, or removes the saved one if the session has no tokens. Waits for earlier calls to
     /// finish. Does nothing if `generation` is set and no longer current.
-    QFuture<std::optional<bridge::AccountErrorInfo>> store_in_turn(bridge::AccountSession session,
-                                                                   std::optional<std::int64_t> generation);
+    QFuture<std::optional<bridge::AccountErrorInfo>> store_sequentially(
+        bridge::AccountSession session, std::optional<std::int64_t> generation);
 
     QFuture<Restored> restore_account_session();
 
@@ -168,7 +168,7 @@ class AccountSessionManager : public QObject {
     std::int64_t logout_count_ = 0;
     QFuture<void> signing_out_;
     QFuture<void> last_store_ = QtFuture::makeReadyFuture();
-    Words pending_sign_in_notice_;
+    LocalizedText pending_sign_in_notice_;
     std::optional<QString> session_save_error_;
     bool totp_rebind_required_ = false;
     std::optional<std::int64_t> probing_;  ///< generation of the probe that is in progress

@@ -23,7 +23,9 @@ class AccountSessionManagerTest : public ::testing::Test {
         library.answer_always<call::account_save_session>({});
         return result(account.set_account_session(session_of(user), result(account.begin_sign_in())));
     }
-    std::size_t wipes() const { return library.asked<call::trust_forget_unlocked_controller_keys>().size(); }
+    std::size_t wipe_count() const {
+        return library.calls<call::trust_forget_unlocked_controller_keys>().size();
+    }
 
     FakeLibrary library;
     AccountSessionManager account{library};
@@ -33,12 +35,12 @@ TEST_F(AccountSessionManagerTest, SharesARefreshOnlyWithinOneLogin) {
     sign_in("ada");
     auto first = account.refresh_account_session();
     auto second = account.refresh_account_session();
-    EXPECT_EQ(library.asked<call::account_refresh>().size(), 1);
+    EXPECT_EQ(library.calls<call::account_refresh>().size(), 1);
 
     account.local_sign_out();
     sign_in("ben");
     auto third = account.refresh_account_session();
-    EXPECT_EQ(library.asked<call::account_refresh>().size(), 2);
+    EXPECT_EQ(library.calls<call::account_refresh>().size(), 2);
 
     library.answer<call::account_refresh>({.session = session_of("ada", "late")});
     EXPECT_EQ(result(first).error().error, "session_superseded");
@@ -55,15 +57,15 @@ TEST_F(AccountSessionManagerTest, ReportsWhyTheTokensWereNotRefreshed) {
     EXPECT_EQ(result(account.refresh_account_session()).error().error, "not_logged_in");
 
     sign_in("ada");
-    const std::size_t before = wipes();
+    const std::size_t before = wipe_count();
     library.answer<call::account_refresh>({});
     EXPECT_EQ(result(account.refresh_account_session()).error().error, "token_refresh_failed");
-    EXPECT_EQ(wipes(), before);
+    EXPECT_EQ(wipe_count(), before);
 
     library.answer<call::account_refresh>(
         {.error = {{bridge::AccountErrorKind::TokenExpired, "invalid_refresh_token", ""}}});
     EXPECT_EQ(result(account.refresh_account_session()).error().error, "invalid_refresh_token");
-    EXPECT_EQ(wipes(), before + 1);
+    EXPECT_EQ(wipe_count(), before + 1);
     EXPECT_TRUE(account.session()) << "the caller decides whether to sign out";
 }
 
@@ -108,31 +110,31 @@ TEST_F(AccountSessionManagerTest, RemovesTheSavedLoginAfterAPendingSave) {
     auto signed_in = account.set_account_session(session_of("ada"), 0);
     auto signed_out = account.local_sign_out();
     result(account.begin_sign_in());
-    EXPECT_EQ(library.asked<call::account_save_session>().size(), 1);
+    EXPECT_EQ(library.calls<call::account_save_session>().size(), 1);
 
     library.answer<call::account_save_session>({.error = {{{}, "disk_full", ""}}});
     EXPECT_EQ(result(signed_in).state, State::Superseded);
     EXPECT_FALSE(account.session_save_error()) << "the user has signed out of that login";
-    EXPECT_TRUE(wait_until([&] { return library.asked<call::account_save_session>().size() == 2; }));
-    EXPECT_FALSE(std::get<0>(library.asked<call::account_save_session>()[1]).access_token);
+    EXPECT_TRUE(wait_until([&] { return library.calls<call::account_save_session>().size() == 2; }));
+    EXPECT_FALSE(std::get<0>(library.calls<call::account_save_session>()[1]).access_token);
     library.answer<call::account_save_session>({});
     EXPECT_FALSE(result(signed_out).removal_error);
 }
 
 TEST_F(AccountSessionManagerTest, WipesTheKeysOnSignInButNotOnRefresh) {
     sign_in("ada");
-    std::size_t before = wipes();
+    std::size_t before = wipe_count();
     library.answer<call::account_refresh>({.session = session_of("ada", "new")});
     result(account.refresh_account_session());
-    EXPECT_EQ(wipes(), before);
+    EXPECT_EQ(wipe_count(), before);
 
     sign_in("ben");
-    EXPECT_EQ(wipes(), before + 1);
+    EXPECT_EQ(wipe_count(), before + 1);
 
     account.local_sign_out();
-    before = wipes();
+    before = wipe_count();
     sign_in("ben");
-    EXPECT_EQ(wipes(), before + 1);
+    EXPECT_EQ(wipe_count(), before + 1);
 }
 
 TEST_F(AccountSessionManagerTest, WipesTheKeysWhenAnErrorEndsTheSession) {
@@ -150,10 +152,10 @@ TEST_F(AccountSessionManagerTest, WipesTheKeysWhenAnErrorEndsTheSession) {
         {Kind::NetworkError, "network_error", false},
     };
     for (const auto& one : cases) {
-        const std::size_t before = wipes();
+        const std::size_t before = wipe_count();
         const bridge::AccountErrorInfo error{one.kind, one.code, ""};
         EXPECT_EQ(account.handle_account_bridge_error(error, account.session_generation()), one.ends);
-        EXPECT_EQ(wipes() - before, one.ends) << one.code;
+        EXPECT_EQ(wipe_count() - before, one.ends) << one.code;
         EXPECT_FALSE(account.handle_account_bridge_error(error, account.session_generation() - 1));
     }
 }
@@ -172,8 +174,8 @@ TEST_F(AccountSessionManagerTest, SignOutReportsWhatCouldntBeCompleted) {
     EXPECT_EQ(result(first).residue, "/a; /b");
     EXPECT_EQ(result(second).server_error, "timeout: the server did not confirm the sign-out");
     EXPECT_FALSE(account.signing_out());
-    ASSERT_EQ(library.asked<call::account_logout>().size(), 1);
-    EXPECT_EQ(std::get<0>(library.asked<call::account_logout>()[0]).access_token, "token");
+    ASSERT_EQ(library.calls<call::account_logout>().size(), 1);
+    EXPECT_EQ(std::get<0>(library.calls<call::account_logout>()[0]).access_token, "token");
 
     library.answer<call::account_logout>({});  // too late
     sign_in("ada");
@@ -189,12 +191,12 @@ TEST(ControllerKeysTest, RefusesToSignIfTheKeysCantBeForgotten) {
     ControllerKeys keys(library);
     library.fail_call<call::trust_forget_unlocked_controller_keys>("stuck");
     keys.forget_unlocked("test");
-    EXPECT_EQ(keys.session_or_none(), 0) << "the second attempt has succeeded";
+    EXPECT_EQ(keys.signing_session(), 0) << "the second attempt has succeeded";
 
     for (int i = 0; i < 2; ++i) library.fail_call<call::trust_forget_unlocked_controller_keys>("stuck");
     keys.forget_unlocked("test");
-    EXPECT_EQ(library.asked<call::trust_refuse_controller_key_signing>().size(), 1);
-    EXPECT_EQ(keys.session_or_none(), -1);
+    EXPECT_EQ(library.calls<call::trust_refuse_controller_key_signing>().size(), 1);
+    EXPECT_EQ(keys.signing_session(), -1);
 }
 
 TEST(ControllerKeysDeathTest, ExitsIfSigningCantBeRefused) {

@@ -4,7 +4,7 @@
 #include <array>
 
 #include "app/core/common/json_members.h"
-#include "base/words.h"
+#include "base/strings.h"
 
 namespace quillomar::app {
 namespace {
@@ -52,9 +52,9 @@ std::string AccountApiError::text() const {
 }
 
 bool is_token_expiry_word(std::string_view code) {
-    constexpr std::array<std::string_view, 4> kWords = {"token_expired", "jwt_expired", "unauthorized",
+    constexpr std::array<std::string_view, 4> kCodes = {"token_expired", "jwt_expired", "unauthorized",
                                                         "http_401"};
-    return std::ranges::find(kWords, code) != kWords.end();
+    return std::ranges::find(kCodes, code) != kCodes.end();
 }
 
 AccountApiError parse_api_error(std::string_view body, int status) {

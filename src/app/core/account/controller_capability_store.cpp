@@ -19,8 +19,8 @@ ControllerHardwareCheck interpret_hardware_status(const bridge::ControllerHardwa
 }  // namespace
 
 QFuture<ControllerHardwareCheck> ControllerCapabilityStore::controller_hardware_status_cached() {
-    if (!asked_) asked_ = query();
-    return *asked_;
+    if (!query_) query_ = query();
+    return *query_;
 }
 
 QFuture<ControllerHardwareCheck> ControllerCapabilityStore::query() {

@@ -34,7 +34,7 @@ class ControllerCapabilityStore : public QObject {
 
     Library& library_;
     std::optional<ControllerHardwareCheck> check_;
-    std::optional<QFuture<ControllerHardwareCheck>> asked_;
+    std::optional<QFuture<ControllerHardwareCheck>> query_;
 };
 
 }  // namespace quillomar::app

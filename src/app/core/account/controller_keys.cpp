@@ -30,7 +30,7 @@ void ControllerKeys::use_account(const std::string& account_id) {
 }
 
 void ControllerKeys::forget_unlocked(std::string_view reason) {
-    ++wipes_;
+    ++wipe_count_;
     std::string error;
     for (int attempt = 1; attempt <= 2; ++attempt) {
         const auto forgotten = library_.ask<call::trust_forget_unlocked_controller_keys>();
@@ -54,7 +54,7 @@ void ControllerKeys::refuse_signing_or_exit(const std::string& why) {
     log_error("trust", "W-3: controller key signing refused for this process", why);
 }
 
-std::int64_t ControllerKeys::session_or_none() const {
+std::int64_t ControllerKeys::signing_session() const {
     if (signing_refused_) return -1;
     return library_.ask<call::trust_controller_key_session>().value_or(-1);
 }

@@ -27,10 +27,10 @@ class ControllerKeys {
 
     /// Returns the key session to pass to signing calls of the library. Returns -1, with which nothing is
     /// signed, if signing is disabled.
-    std::int64_t session_or_none() const;
+    std::int64_t signing_session() const;
     /// Returns how often the keys have been wiped. Operations that started before the last wipe must not sign
     /// anything.
-    int wipes() const { return wipes_; }
+    int wipe_count() const { return wipe_count_; }
 
  private:
     void refuse_signing_or_exit(const std::string& why);
@@ -39,7 +39,7 @@ class ControllerKeys {
     std::optional<std::string> account_id_;
     std::string device_key_file_;
     bool signing_refused_ = false;
-    int wipes_ = 0;
+    int wipe_count_ = 0;
 };
 
 }  // namespace quillomar::app

@@ -60,7 +60,7 @@ const KeyStorageTexts& key_storage_texts(KeyGuard guard) {
     return guard == KeyGuard::Hardware ? kInHardware : kInSoftware;
 }
 
-Words controller_hardware_reason_text(std::string_view reason, KeyGuard guard) {
+LocalizedText controller_hardware_reason_text(std::string_view reason, KeyGuard guard) {
     if (guard != KeyGuard::Hardware) return kNoKeyStorage;
     if (reason == "windows_no_tpm") return kNoTpm;
     if (reason == "apple_no_secure_enclave") return kNoSecureEnclave;

@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 #include "app/shell/key_store.h"
 
 /// Texts about how this computer protects its controller key. Users decide by them which devices they trust,
@@ -18,6 +18,7 @@ struct KeyStorageTexts {
 const KeyStorageTexts& key_storage_texts(shell::KeyGuard guard = shell::key_guard());
 
 /// Returns the reason why controller functions are unavailable. `reason` is a code of the client library.
-Words controller_hardware_reason_text(std::string_view reason, shell::KeyGuard guard = shell::key_guard());
+LocalizedText controller_hardware_reason_text(std::string_view reason,
+                                              shell::KeyGuard guard = shell::key_guard());
 
 }  // namespace quillomar::app

@@ -11,7 +11,7 @@
 #include "base/environment.h"
 #include "base/stored_file.h"
 #include "client/bridge/calls.h"
-#include "platform/identity.h"
+#include "platform/platform_name.h"
 
 namespace quillomar::app {
 namespace {
@@ -31,7 +31,7 @@ std::filesystem::path key_file(std::string_view name) { return base::state_folde
 std::filesystem::path migration_marker() {
     return base::application_support_folder() / "se-session-custody-migrated-v2505";
 }
-bool is_there(const std::filesystem::path& file) {
+bool file_exists(const std::filesystem::path& file) {
     std::error_code error;
     return std::filesystem::exists(file, error);
 }
@@ -40,8 +40,8 @@ bool is_there(const std::filesystem::path& file) {
 std::expected<std::string, std::string> persist_device_id(std::string id) {
     if (id.size() != 32 || id.find_first_not_of("0123456789abcdef") != std::string::npos)
         return fail("invalid device id: " + id);
-    const auto stored =
-        base::store_note(base::application_support_folder() / "palvenor-id", bytes_of(id + "\n"));
+    const auto stored = base::store_file_without_sync(base::application_support_folder() / "palvenor-id",
+                                                      bytes_of(id + "\n"));
     if (!stored) return fail(stored.error().message());
     return id;
 }
@@ -111,16 +111,16 @@ QFuture<Registration::Result> Registration::register_local_device(bridge::Accoun
 
 /// Returns the host's id if this computer is a host, so that users know it under one id only.
 QFuture<std::expected<std::string, std::string>> Registration::resolve_local_device_id() {
-    const bool is_host = is_there(key_file("host.key"));
+    const bool is_host = file_exists(key_file("host.key"));
     if (!is_host) {
         // Each account has its own device key.
-        const auto person = co_await account_.require_profile();
-        if (!person) co_return fail(person.error().text());
+        const auto profile = co_await account_.require_profile();
+        if (!profile) co_return fail(profile.error().text());
     }
     const std::string& device_key = account_.controller_keys.device_key_file();
-    const auto asked = is_host ? library_.ask<call::client_identity_load>(key_file("host.key").string())
-                               : library_.ask<call::client_identity_load_or_create>(device_key);
-    const auto loaded = co_await asked;
+    const auto pending = is_host ? library_.ask<call::client_identity_load>(key_file("host.key").string())
+                                 : library_.ask<call::client_identity_load_or_create>(device_key);
+    const auto loaded = co_await pending;
     if (loaded.identity) co_return persist_device_id(loaded.identity->device_id);
     if (loaded.error && !loaded.error->message.empty()) co_return fail(loaded.error->message);
     if (loaded.error && !loaded.error->code.empty()) co_return fail(loaded.error->code);
@@ -145,7 +145,7 @@ QFuture<void> Registration::run_trust_startup(bridge::AccountSession session) {
     }
     if (generation != account_.session_generation()) co_return;
 
-    if (!is_there(key_file("host.key"))) {
+    if (!file_exists(key_file("host.key"))) {
         set_host({.state = HostRegistration::State::Unavailable, .needs_totp = host_.needs_totp});
         co_return;
     }
@@ -184,13 +184,13 @@ QFuture<Outcome<std::string>> Registration::register_host(bridge::AccountSession
     const std::int64_t generation = account_.session_generation();
     const auto loaded = co_await library_.ask<call::client_identity_load>(key_file("host.key").string());
     if (!loaded.identity) co_return fail(loaded.error ? loaded.error->code : "host_key_unreadable");
-    const auto asked =
+    const auto pending =
         totp_code.isEmpty()
             ? library_.ask<call::account_register_host>(std::move(session), *loaded.identity,
                                                         local_device_label(), true)
             : library_.ask<call::account_register_host_with_totp>(
                   std::move(session), *loaded.identity, local_device_label(), true, totp_code.toStdString());
-    const auto answer = co_await asked;
+    const auto answer = co_await pending;
     if (!answer.error) {
         // The device may have been registered before this computer had a host id. The account's other
         // devices find the host only by a device with the same id.
@@ -210,13 +210,13 @@ void Registration::set_host(HostRegistration host) {
 
 /// Runs once per installation: a marker file records that it has succeeded.
 QFuture<void> Registration::migrate_to_session_custody() {
-    if (is_there(migration_marker())) co_return;
+    if (file_exists(migration_marker())) co_return;
     const auto answer = co_await library_.ask<call::trust_migrate_controller_key_to_session_custody>();
     if (answer.error) {
         log_warn("trust", "controller key migration deferred", answer.error->code);
         co_return;
     }
-    if (const auto stored = base::store_note(migration_marker(), {}); !stored) {
+    if (const auto stored = base::store_file_without_sync(migration_marker(), {}); !stored) {
         log_warn("trust", "controller key migration error", stored.error().message());
         co_return;
     }

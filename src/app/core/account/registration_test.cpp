@@ -64,7 +64,7 @@ TEST_F(RegistrationTest, RegistersDeviceAndHostAfterSignIn) {
     library.answer<call::account_register_host>({});
     EXPECT_TRUE(wait_until([&] { return registration.host().state == HostState::Registered; }));
     EXPECT_EQ(registration.this_device_id(), kHostId);
-    EXPECT_TRUE(std::get<3>(library.asked<call::account_register_host>()[0]));
+    EXPECT_TRUE(std::get<3>(library.calls<call::account_register_host>()[0]));
 
     const auto file = home / "Library/Application Support/Quillomar/palvenor-id";
     EXPECT_EQ(base::read_text_file(file, 100), kHostId + "\n");
@@ -84,7 +84,7 @@ TEST_F(RegistrationTest, RegistersTheDeviceAgainWhenItBecomesAHost) {
     library.answer_always<call::account_register_host>({});
     for (int i = 0; i < 2; ++i) result(registration.run_trust_startup_once());
     EXPECT_TRUE(wait_until([&] { return registration.this_device_id() == kHostId; }));
-    const auto registered = library.asked<call::account_register_device>();
+    const auto registered = library.calls<call::account_register_device>();
     EXPECT_EQ(registered.size(), 2) << "once under each id";
     EXPECT_EQ(std::get<3>(registered.back()), "linux");
 }
@@ -119,7 +119,7 @@ TEST_F(RegistrationTest, IgnoresResultsOfThePreviousLogin) {
     account.local_sign_out();
     sign_in();
     auto current = registration.register_device_once();
-    EXPECT_EQ(library.asked<call::account_register_device>().size(), 2);
+    EXPECT_EQ(library.calls<call::account_register_device>().size(), 2);
     library.answer<call::account_register_device>({.error = {{{}, "taken", ""}}});
     EXPECT_FALSE(result(old));
     library.answer<call::account_register_device>({});
@@ -152,12 +152,12 @@ TEST_F(RegistrationTest, RegistersTheHostWithATotpCode) {
     auto startup = registration.run_trust_startup_once();
     EXPECT_EQ(result(registration.register_host_with_code("12345a")).error(), "invalid_totp_code");
     auto added = registration.register_host_with_code(" 123456 ");
-    EXPECT_TRUE(library.asked<call::account_register_host_with_totp>().empty()) << "one at a time";
+    EXPECT_TRUE(library.calls<call::account_register_host_with_totp>().empty()) << "one at a time";
     library.answer<call::account_register_host>({.error = {{{}, "host_registration_totp_required", ""}}});
     result(startup);
-    ASSERT_TRUE(wait_until([&] { return !library.asked<call::account_register_host_with_totp>().empty(); }));
+    ASSERT_TRUE(wait_until([&] { return !library.calls<call::account_register_host_with_totp>().empty(); }));
     EXPECT_EQ(registration.host().state, HostState::InProgress);
-    EXPECT_EQ(std::get<4>(library.asked<call::account_register_host_with_totp>()[0]), "123456");
+    EXPECT_EQ(std::get<4>(library.calls<call::account_register_host_with_totp>()[0]), "123456");
     library.answer<call::account_register_host_with_totp>({.error = {{{}, "totp_invalid", ""}}});
     EXPECT_EQ(result(added).error(), "totp_invalid");
     EXPECT_TRUE(registration.host().needs_totp);
@@ -182,7 +182,7 @@ TEST_F(RegistrationTest, MigratesAnOldControllerKeyOnce) {
     result(registration.run_trust_startup_once());
     library.answer<call::trust_migrate_controller_key_to_session_custody>({});
     for (int i = 0; i < 2; ++i) result(registration.run_trust_startup_once());
-    EXPECT_EQ(library.asked<call::trust_migrate_controller_key_to_session_custody>().size(), 2);
+    EXPECT_EQ(library.calls<call::trust_migrate_controller_key_to_session_custody>().size(), 2);
 }
 
 }  // namespace

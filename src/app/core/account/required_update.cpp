@@ -24,7 +24,7 @@ QFuture<void> RequiredUpdate::prompt_required_update(bridge::AccountSession sess
 
 void RequiredUpdate::offer(Prompt prompt) {
     const std::string version = prompt.result ? prompt.result->latest_version.value_or("") : "";
-    if (is_open_for(prompt.required) || !asked_.emplace(version, prompt.required).second) return;
+    if (is_open_for(prompt.required) || !offered_.emplace(version, prompt.required).second) return;
     close();
     prompt_ = std::move(prompt);
     Q_EMIT changed();

@@ -6,7 +6,7 @@
 #include <set>
 
 #include "app/core/common/library.h"
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 #include "client/bridge/account_records.h"
 
 namespace quillomar::app {
@@ -53,7 +53,7 @@ class RequiredUpdate : public QObject {
     Library& library_;
     bool upgrade_required_ = false;
     std::optional<Prompt> prompt_;
-    std::set<std::pair<std::string, bool>> asked_;  // latest version, and whether it was required
+    std::set<std::pair<std::string, bool>> offered_;  // latest version, and whether it was required
     int sessions_ended_ = 0;
     std::optional<int> checking_;  // value of sessions_ended_ at the start of the check in progress
 };

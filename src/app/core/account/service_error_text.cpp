@@ -2,7 +2,7 @@
 
 namespace quillomar::app {
 
-Words service_error_text(const AccountApiError& error) {
+LocalizedText service_error_text(const AccountApiError& error) {
     if (error.session_ended() || is_token_expiry_word(error.error)) return kSessionExpired;
     const bool silent = error.kind == AccountApiError::Kind::NotSent || error.error == "network_timeout" ||
                         error.error == "network";

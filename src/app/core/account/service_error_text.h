@@ -1,7 +1,7 @@
 #pragma once
 
 #include "app/core/account/api_error.h"
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 
 namespace quillomar::app {
 
@@ -15,6 +15,6 @@ inline constexpr Text kServiceFailed{u"The account service couldn't do that. Ple
                                      u"帳號服務未能完成此操作，請稍後再試。"};
 
 /// Returns what users see of a failed request if its code has no text of its own. The code is only logged.
-Words service_error_text(const AccountApiError& error);
+LocalizedText service_error_text(const AccountApiError& error);
 
 }  // namespace quillomar::app

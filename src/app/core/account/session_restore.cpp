@@ -3,7 +3,7 @@
 #include "app/core/account/account_session_manager.h"
 #include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
-#include "base/words.h"
+#include "base/strings.h"
 #include "client/bridge/calls.h"
 #include "platform/deployment.h"
 
@@ -45,7 +45,7 @@ std::string without_seed_mark(std::string text) {
     return std::string(base::trim(text));
 }
 
-RestoreFailure advice(Words words) { return {.text = std::move(words), .gives_advice = true}; }
+RestoreFailure advice(LocalizedText text) { return {.text = std::move(text), .gives_advice = true}; }
 
 /// Returns the reason why the app can't continue with the library's result, or std::nullopt if it can.
 std::optional<RestoreFailure> restore_failure(const bridge::AccountErrorInfo& outcome, const QString& path) {
@@ -61,7 +61,7 @@ std::optional<RestoreFailure> restore_failure(const bridge::AccountErrorInfo& ou
         return advice({kSessionStoreInaccessible, {path, detail}});
     }
     if (code == "bridge_call_failed")
-        return RestoreFailure{.text = Words(QString::fromStdString(outcome.message))};
+        return RestoreFailure{.text = LocalizedText(QString::fromStdString(outcome.message))};
     return std::nullopt;
 }
 

@@ -33,9 +33,9 @@ class SessionRestoreTest : public ::testing::Test {
     QString restore(const bridge::AccountSessionResult& loaded) {
         library.answer<call::account_load_session>(loaded);
         const auto restored = result(account.restore_account_session_once());
-        return restored ? QString() : restored.error().text.now();
+        return restored ? QString() : restored.error().text.to_string();
     }
-    std::size_t saves() const { return library.asked<call::account_save_session>().size(); }
+    std::size_t saves() const { return library.calls<call::account_save_session>().size(); }
 
     TemporaryFolder home;
     HttpServer::Answer answer = {.body = R"({"id":"ada","email":"new@example.com"})"};
@@ -59,7 +59,7 @@ TEST_F(SessionRestoreTest, UpdatesTheProfile) {
     EXPECT_TRUE(wait_until([&] { return saves() == 1; }));
     EXPECT_EQ(account.profile()->email, "new@example.com");
     EXPECT_EQ(account.session()->access_token, "old");
-    EXPECT_EQ(std::get<0>(library.asked<call::account_save_session>()[0]), *account.session());
+    EXPECT_EQ(std::get<0>(library.calls<call::account_save_session>()[0]), *account.session());
 }
 
 TEST_F(SessionRestoreTest, RenewsExpiredTokens) {

@@ -3,7 +3,7 @@
 #include "app/core/account/account_session_manager.h"
 #include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
-#include "app/core/common/within.h"
+#include "app/core/common/future_timeout.h"
 #include "client/bridge/calls.h"
 #include "platform/deployment.h"
 
@@ -20,16 +20,16 @@ void AccountSessionManager::end_session(std::string_view reason) {
     if (was_signed_in) Q_EMIT signed_out();
 }
 
-QFuture<SignOutResult> AccountSessionManager::local_sign_out(Words notice) {
+QFuture<SignOutResult> AccountSessionManager::local_sign_out(LocalizedText notice) {
     pending_sign_in_notice_ = std::move(notice);
     end_session("local sign-out");
     return remove_saved_login();
 }
 
 QFuture<SignOutResult> AccountSessionManager::remove_saved_login() {
-    bridge::AccountSession nobody;
-    nobody.base_url = platform::kAccountOrigin;
-    const auto error = co_await store_in_turn(std::move(nobody), std::nullopt);
+    bridge::AccountSession signed_out_session;
+    signed_out_session.base_url = platform::kAccountOrigin;
+    const auto error = co_await store_sequentially(std::move(signed_out_session), std::nullopt);
     SignOutResult result;
     if (!error) co_return result;
     const QString message = QString::fromStdString(error->message);
@@ -58,7 +58,7 @@ QFuture<SignOutResult> AccountSessionManager::sign_out() {
     SignOutResult result = co_await remove_saved_login();
     if (session) {
         const auto answer =
-            co_await within(server_sign_out_timeout, library_.ask<call::account_logout>(*session));
+            co_await with_timeout(server_sign_out_timeout, library_.ask<call::account_logout>(*session));
         if (!answer) {
             result.server_error = "timeout: the server did not confirm the sign-out";
         } else if (answer->error) {

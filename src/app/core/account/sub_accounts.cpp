@@ -11,7 +11,7 @@
 namespace quillomar::app {
 namespace {
 
-constexpr qsizetype kShortestPassword = 12;
+constexpr qsizetype kMinPasswordLength = 12;
 
 constexpr Text kIncomplete{u"Enter an email, display name, and an initial password of at least 12 characters",
                            u"请填写邮箱、显示名和至少 12 位初始密码",
@@ -35,7 +35,7 @@ constexpr std::pair<std::string_view, Text> kRefusals[] = {
     {"user_exists", {u"Email already exists", u"邮箱已存在", u"電子郵件已存在"}},
 };
 
-Words words_for(const AccountApiError& error) {
+LocalizedText text_for(const AccountApiError& error) {
     for (const auto& [code, text] : kRefusals)
         if (error.error == code) return text;
     log_warn("account", "sub-accounts", error.text());
@@ -68,7 +68,7 @@ bool SubAccounts::begin() {
     return true;
 }
 
-void SubAccounts::end(Words error) {
+void SubAccounts::end(LocalizedText error) {
     busy_ = false;
     error_ = std::move(error);
     Q_EMIT changed();
@@ -95,7 +95,7 @@ QFuture<void> SubAccounts::load() {
         items_ = std::move(list->items);
         known_ = true;
     }
-    end(list ? Words() : words_for(list.error()));
+    end(list ? LocalizedText() : text_for(list.error()));
 }
 
 QFuture<bool> SubAccounts::send(std::string method, std::string path, std::string body) {
@@ -103,7 +103,7 @@ QFuture<bool> SubAccounts::send(std::string method, std::string path, std::strin
     const auto reply =
         co_await account_.authorized_request(std::move(method), std::move(path), std::move(body));
     if (generation != account_.session_generation()) co_return false;
-    if (!reply) end(words_for(reply.error()));
+    if (!reply) end(text_for(reply.error()));
     co_return reply.has_value();
 }
 
@@ -111,7 +111,7 @@ QFuture<bool> SubAccounts::create(NewSubAccount account) {
     const QString email = account.email.trimmed();
     const QString name = account.display_name.trimmed();
     if (!begin()) co_return false;
-    if (email.isEmpty() || name.isEmpty() || account.password.size() < kShortestPassword) {
+    if (email.isEmpty() || name.isEmpty() || account.password.size() < kMinPasswordLength) {
         end(kIncomplete);
         co_return false;
     }

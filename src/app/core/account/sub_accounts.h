@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "app/core/account/api_error.h"
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 
 namespace quillomar::app {
 
@@ -45,7 +45,7 @@ class SubAccounts : public QObject {
     bool known() const { return known_; }
     bool busy() const { return busy_; }
     /// Returns the reason why the last operation has failed.
-    const Words& error() const { return error_; }
+    const LocalizedText& error() const { return error_; }
 
     /// Requests the list from the service.
     QFuture<void> refresh();
@@ -69,7 +69,7 @@ class SubAccounts : public QObject {
 
  private:
     bool begin();
-    void end(Words error = {});
+    void end(LocalizedText error = {});
     void forget();
     QFuture<void> load();
     /// Returns false if the service has rejected the request, or the session has changed. The operation has
@@ -81,7 +81,7 @@ class SubAccounts : public QObject {
     std::vector<SubAccount> items_;
     bool known_ = false;
     bool busy_ = false;
-    Words error_;
+    LocalizedText error_;
     std::vector<FirstPassword> first_passwords_;
 };
 

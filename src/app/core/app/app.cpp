@@ -12,17 +12,17 @@
 namespace quillomar::app {
 
 /// Large enough that slow requests don't block other ones, or Qt, which paints on the same threads.
-constexpr int kMostThreads = 32;
-constexpr std::chrono::seconds kLongestEnd{3};
-constexpr std::chrono::milliseconds kLastWords{100};  // time for the client library to send its last messages
+constexpr int kMaxThreads = 32;
+constexpr std::chrono::seconds kShutdownTimeout{3};
+constexpr std::chrono::milliseconds kFlushTime{100};  // time for the client library to send its last messages
 
 App::App(Library& library_) : library(library_) {
-    QThreadPool::globalInstance()->setMaxThreadCount(kMostThreads);
-    stage.show(Page::Start);
+    QThreadPool::globalInstance()->setMaxThreadCount(kMaxThreads);
+    navigator.show(Page::Start);
     connect(&account, &AccountSessionManager::signed_out, this, [this] {
         sessions.end_all();
         sessions.dismiss_all_ended();
-        stage.show(Page::SignIn);
+        navigator.show(Page::SignIn);
     });
     connect(&account, &AccountSessionManager::changed, this, [this] {
         const auto* const profile = account.profile();
@@ -39,12 +39,12 @@ App::App(Library& library_) : library(library_) {
         if (failure.kind == ConnectFailureKind::ControllerKeyUnusable) {
             trust_center.recover_controller_key(connect_failure_text(failure), detail);
         } else {
-            stage.tell_failure(connect_failure_text(failure), detail);
+            navigator.show_error(connect_failure_text(failure), detail);
         }
     });
     connect(&device_list, &DeviceList::loaded, this, [this] {
         connector.known = device_list.known();
-        this_computer.take_account_hosts(device_list.known().hosts);
+        this_computer.update_account_hosts(device_list.known().hosts);
         trust_center.read_home_grant();
         account.require_profile();
         const HostRegistration& host = registration.host();
@@ -66,13 +66,13 @@ QFuture<ControlPermission> App::read_permission() {
 void App::close_requested() {
     if (sessions.tabs().empty()) return end();
     sessions.end_all();
-    stage.show(stage.pages().front());
+    navigator.show(navigator.pages().front());
 }
 
 void App::end() {
     if (std::exchange(ending_, true)) return;
     Q_EMIT ending();
-    QTimer::singleShot(kLongestEnd, qApp, [] {
+    QTimer::singleShot(kShutdownTimeout, qApp, [] {
         log_error("trust", "controller key exit wipe failed: it took longer than three seconds");
         QCoreApplication::exit();
     });
@@ -84,7 +84,7 @@ QFuture<void> App::end_in_order() {
     const auto keys_wiped = wipe_controller_keys_on_exit();
     co_await sessions_ended;
     co_await keys_wiped;
-    QTimer::singleShot(kLastWords, qApp, [] { QCoreApplication::exit(); });
+    QTimer::singleShot(kFlushTime, qApp, [] { QCoreApplication::exit(); });
 }
 
 QFuture<void> App::wipe_controller_keys_on_exit() {

@@ -1,12 +1,12 @@
 #pragma once
 
-#include "app/core/account/account_questions.h"
+#include "app/core/account/account_dialogs.h"
 #include "app/core/account/account_session_manager.h"
 #include "app/core/account/controller_capability_store.h"
 #include "app/core/account/registration.h"
 #include "app/core/account/sub_accounts.h"
 #include "app/core/app/start.h"
-#include "app/core/common/stage.h"
+#include "app/core/common/navigator.h"
 #include "app/core/connect/connector.h"
 #include "app/core/home/device_list.h"
 #include "app/core/home/favourites_store.h"
@@ -29,23 +29,23 @@ class App : public QObject {
     explicit App(Library& library_);
 
     Library& library;
-    Stage stage;
+    Navigator navigator;
     AccountSessionManager account{library};
-    AccountQuestions account_questions{account, stage};
+    AccountDialogs account_dialogs{account, navigator};
     Registration registration{library, account};
     ThisComputer this_computer{library, account, registration};
-    DeviceList device_list{library, account, account_questions, registration};
+    DeviceList device_list{library, account, account_dialogs, registration};
     FavouritesStore favourites;
     ControllerCapabilityStore controller_capability{library};
-    TrustCenter trust_center{library, account, controller_capability, stage};
+    TrustCenter trust_center{library, account, controller_capability, navigator};
     HardwareDecodeSupport hardware_decode{library};
     CodecPreferenceStore codec_preference{library, hardware_decode};
     TransmitResolutionStore transmit_resolution;
     RelayNodes relay_nodes{library};
     SubAccounts sub_accounts{account};
     SessionRegistry sessions{library};
-    RemoteSessions remote_sessions{library, stage, sessions, transmit_resolution};
-    Connector connector{library, account, controller_capability, sessions, stage};
+    RemoteSessions remote_sessions{library, navigator, sessions, transmit_resolution};
+    Connector connector{library, account, controller_capability, sessions, navigator};
     Start start{*this};
 
     /// Call when the user closes the window. Ends the open sessions, or the app if there are none.

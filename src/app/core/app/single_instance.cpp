@@ -11,12 +11,12 @@
 namespace quillomar::app {
 namespace {
 
-constexpr std::chrono::milliseconds kPatience{2000};
+constexpr std::chrono::milliseconds kTimeout{2000};
 // Pause before another attempt, if the other instance has the lock but doesn't listen yet.
 constexpr std::chrono::milliseconds kPause{10};
 // An instance that is shutting down exits within three seconds.
-constexpr std::chrono::seconds kLongestEnd{4};
-constexpr std::size_t kLongestName = 107;
+constexpr std::chrono::seconds kShutdownTimeout{4};
+constexpr std::size_t kMaxNameLength = 107;
 constexpr char kComeForward = 'a', kComing = 'c', kEnding = 'e';
 
 /// The address of an abstract socket. Unlike a file, the system removes it with the process, so nothing
@@ -61,8 +61,7 @@ std::optional<SingleInstance::Place> ask(Name name) {
     char word = kComeForward;
     if (::send(other.get(), &word, 1, MSG_NOSIGNAL) != 1) return std::nullopt;
     pollfd answer{.fd = other.get(), .events = POLLIN, .revents = 0};
-    if (::poll(&answer, 1, static_cast<int>(kPatience.count())) != 1)
-        return SingleInstance::Place::Unanswered;
+    if (::poll(&answer, 1, static_cast<int>(kTimeout.count())) != 1) return SingleInstance::Place::Unanswered;
     if (::recv(other.get(), &word, 1, 0) != 1 || word == kEnding) return std::nullopt;
     return word == kComing ? SingleInstance::Place::HandedOver : SingleInstance::Place::Unanswered;
 }
@@ -72,7 +71,7 @@ std::optional<SingleInstance::Place> ask(Name name) {
 SingleInstance::Place SingleInstance::take(const std::filesystem::path& folder) {
     const auto file = folder / "app.lock";
     std::ignore = base::create_folders(folder);
-    const auto begun = std::chrono::steady_clock::now();
+    const auto started_at = std::chrono::steady_clock::now();
     do {
         auto lock = base::FileLock::acquire(file, {});
         if (lock) {
@@ -82,10 +81,10 @@ SingleInstance::Place SingleInstance::take(const std::filesystem::path& folder) 
         }
         // If the folder doesn't support locks, no other instance has one.
         if (!std::holds_alternative<base::FileLock::Busy>(lock.error())) return Place::Mine;
-        if (const auto place = ask(Name(base::read_text_file(file, kLongestName).value_or(""))))
+        if (const auto place = ask(Name(base::read_text_file(file, kMaxNameLength).value_or(""))))
             return *place;
         std::this_thread::sleep_for(kPause);
-    } while (std::chrono::steady_clock::now() - begun < kLongestEnd);
+    } while (std::chrono::steady_clock::now() - started_at < kShutdownTimeout);
     return Place::Unanswered;
 }
 
@@ -110,7 +109,7 @@ void SingleInstance::answer_callers() {
         if (!caller) return;
         if (!is_same_user(caller.get())) continue;
         ::send(caller.get(), ending_ ? &kEnding : &kComing, 1, MSG_NOSIGNAL | MSG_DONTWAIT);
-        if (!ending_) Q_EMIT wanted();
+        if (!ending_) Q_EMIT activation_requested();
     }
 }
 

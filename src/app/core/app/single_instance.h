@@ -25,11 +25,11 @@ class SingleInstance : public QObject {
     Place take(const std::filesystem::path& folder);
     /// Call when the app starts to shut down. An instance that is started now waits until this one has
     /// exited.
-    void let_go() { ending_ = true; }
+    void begin_shutdown() { ending_ = true; }
 
  Q_SIGNALS:
     /// Emitted when the user has started the app again.
-    void wanted();
+    void activation_requested();
 
  private:
     void listen_for_callers();

@@ -19,7 +19,7 @@ TEST(SingleInstanceTest, ActivatesTheRunningInstance) {
     SingleInstance first;
     EXPECT_EQ(first.take(folder.path()), SingleInstance::Place::Mine);
     int wanted = 0;
-    QObject::connect(&first, &SingleInstance::wanted, [&] { ++wanted; });
+    QObject::connect(&first, &SingleInstance::activation_requested, [&] { ++wanted; });
 
     std::atomic<bool> done = false;
     SingleInstance::Place second{};
@@ -46,8 +46,8 @@ TEST(SingleInstanceTest, TakesOverFromAnInstanceThatIsExiting) {
     auto first = std::make_unique<SingleInstance>();
     EXPECT_EQ(first->take(folder.path()), SingleInstance::Place::Mine);
     int wanted = 0;
-    QObject::connect(first.get(), &SingleInstance::wanted, [&] { ++wanted; });
-    first->let_go();
+    QObject::connect(first.get(), &SingleInstance::activation_requested, [&] { ++wanted; });
+    first->begin_shutdown();
 
     SingleInstance::Place second{};
     const std::unique_ptr<QThread> another(

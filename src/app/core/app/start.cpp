@@ -29,7 +29,7 @@ void Start::run() {
 void Start::continue_signed_out() {
     ++runs_;
     enter(Phase::Navigating);
-    app_.stage.show(Page::Connect);
+    app_.navigator.show(Page::Connect);
 }
 
 QFuture<void> Start::run_startup_sequence(int run) {
@@ -43,10 +43,10 @@ QFuture<void> Start::run_startup_sequence(int run) {
         co_return;
     }
     enter(Phase::Navigating);
-    if (app_.account.totp_rebind_required()) co_await app_.account_questions.show_totp_rebind_notice();
-    app_.stage.show(app_.account.session()                      ? Page::Home
-                    : app_.account.has_pending_sign_in_notice() ? Page::SignIn
-                                                                : Page::Connect);
+    if (app_.account.totp_rebind_required()) co_await app_.account_dialogs.show_totp_rebind_notice();
+    app_.navigator.show(app_.account.session()                      ? Page::Home
+                        : app_.account.has_pending_sign_in_notice() ? Page::SignIn
+                                                                    : Page::Connect);
 }
 
 /// Opens the client library with the first call, and starts checks whose results will be needed soon.

@@ -12,16 +12,16 @@ namespace {
 TEST(StartTest, ShowsTheConnectPageOrAnError) {
     FakeLibrary library;
     App app(library);
-    EXPECT_EQ(app.stage.pages(), std::vector{Page::Start});
+    EXPECT_EQ(app.navigator.pages(), std::vector{Page::Start});
 
     library.fail_call<call::account_load_session>("no such library");
     app.start.run();
     EXPECT_TRUE(wait_until([&] { return app.start.phase() == Start::Phase::Error; }));
-    EXPECT_EQ(app.start.failure().text.now(), "no such library");
+    EXPECT_EQ(app.start.failure().text.to_string(), "no such library");
 
     library.answer<call::account_load_session>({});
     app.start.run();
-    EXPECT_TRUE(wait_until([&] { return app.stage.pages() == std::vector{Page::Connect}; }));
+    EXPECT_TRUE(wait_until([&] { return app.navigator.pages() == std::vector{Page::Connect}; }));
 }
 
 TEST(StartTest, ShowsTheHomePageIfSignedIn) {
@@ -31,7 +31,7 @@ TEST(StartTest, ShowsTheHomePageIfSignedIn) {
     library.answer<call::account_load_session>(
         {.session = {{.base_url = "http://127.0.0.1:1", .access_token = "token"}}});
     app.start.run();
-    EXPECT_TRUE(wait_until([&] { return app.stage.pages() == std::vector{Page::Home}; }));
+    EXPECT_TRUE(wait_until([&] { return app.navigator.pages() == std::vector{Page::Home}; }));
 }
 
 TEST(StartTest, RemovesALoginOfAnotherAccountService) {
@@ -41,9 +41,9 @@ TEST(StartTest, RemovesALoginOfAnotherAccountService) {
         {.session = {{.base_url = "https://old.example.com", .access_token = "token"}}});
     library.answer_always<call::account_save_session>({});
     app.start.run();
-    EXPECT_TRUE(wait_until([&] { return app.stage.pages() == std::vector{Page::SignIn}; }));
+    EXPECT_TRUE(wait_until([&] { return app.navigator.pages() == std::vector{Page::SignIn}; }));
     EXPECT_FALSE(app.account.session());
-    const auto saved = library.asked<call::account_save_session>();
+    const auto saved = library.calls<call::account_save_session>();
     ASSERT_EQ(saved.size(), 1);
     EXPECT_FALSE(std::get<0>(saved[0]).access_token) << "the saved login is removed";
 }

@@ -10,9 +10,9 @@
 #include "base/environment.h"
 #include "base/files.h"
 #include "base/guarded.h"
-#include "base/immortal.h"
-#include "base/words.h"
-#include "platform/identity.h"
+#include "base/make_leaked.h"
+#include "base/strings.h"
+#include "platform/platform_name.h"
 
 namespace quillomar::app {
 namespace {
@@ -23,7 +23,7 @@ constexpr std::uintmax_t kFullSize = 2 * 1024 * 1024;
 constexpr int kOldFiles = 4;
 
 /// The current log file. Empty if there is no log. The lock also protects the renaming of the files.
-auto& log_file = base::immortal<base::Guarded<fs::path>>();
+auto& log_file = base::make_leaked<base::Guarded<fs::path>>();
 
 fs::path old_file(const fs::path& file, int age) {
     return file.parent_path() / fmt::format("quillomar.{}.log", age);
@@ -72,7 +72,7 @@ std::string on_one_line(std::string_view text) {
     return line;
 }
 
-std::string_view first_line_with_words(std::string_view text) {
+std::string_view first_line_with_text(std::string_view text) {
     while (!text.empty()) {
         const std::string_view line = text.substr(0, text.find('\n'));
         if (!base::trim(line).empty()) return line;
@@ -130,11 +130,10 @@ std::vector<fs::path> existing_log_files() {
 
 std::string format_log_line(const QDateTime& time, LogLevel level, std::string_view tag,
                             std::string_view message, std::string_view error, std::string_view stack) {
-    std::string line =
-        fmt::format("{} [{}] {}: {}", time.toString(Qt::ISODateWithMs).toStdString(),
-                    label_of(level), tag.empty() ? "-" : tag, message);
+    std::string line = fmt::format("{} [{}] {}: {}", time.toString(Qt::ISODateWithMs).toStdString(),
+                                   label_of(level), tag.empty() ? "-" : tag, message);
     if (!error.empty()) line.append(" | error=").append(error);
-    if (const auto where = first_line_with_words(stack); !where.empty()) line.append(" | at=").append(where);
+    if (const auto where = first_line_with_text(stack); !where.empty()) line.append(" | at=").append(where);
     return on_one_line(line);
 }
 

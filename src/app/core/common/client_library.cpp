@@ -8,22 +8,22 @@
 #include <map>
 
 #include "base/guarded.h"
-#include "base/immortal.h"
+#include "base/make_leaked.h"
 #include "client/bridge/calls.h"
 
 namespace quillomar::app {
 namespace {
 
 /// Callbacks for pending answers, by port. Answers may arrive until the process exits.
-using Waiting = std::map<std::int64_t, std::function<void(ByteView)>>;
-auto& waiting = base::immortal<base::Guarded<Waiting>>();
+using PendingCalls = std::map<std::int64_t, std::function<void(ByteView)>>;
+auto& pending_calls = base::make_leaked<base::Guarded<PendingCalls>>();
 
-void hand_over(std::int64_t port, const std::uint8_t* answer, std::size_t length) {
-    const auto take = waiting.change([port](Waiting& all) { return all.extract(port); });
+void deliver_answer(std::int64_t port, const std::uint8_t* answer, std::size_t length) {
+    const auto take = pending_calls.change([port](PendingCalls& all) { return all.extract(port); });
     if (take) take.mapped()({answer, length});
 }
 
-void tell_failure(const std::function<void(ByteView)>& take, const QString& why) {
+void show_error(const std::function<void(ByteView)>& take, const QString& why) {
     const QByteArray text = '\1' + why.toUtf8();
     take({reinterpret_cast<const std::uint8_t*>(text.data()), static_cast<std::size_t>(text.size())});
 }
@@ -63,7 +63,7 @@ const std::expected<ClientLibrary::Functions, QString>& ClientLibrary::functions
                             .arg(ours)
                             .arg(theirs));
         }
-        set_poster(hand_over);
+        set_poster(deliver_answer);
         if (!find(library, "quillomar_frame_acquire", found.lending.acquire) ||
             !find(library, "quillomar_frame_release", found.lending.release))
             found.lending = {};
@@ -72,9 +72,10 @@ const std::expected<ClientLibrary::Functions, QString>& ClientLibrary::functions
     return opened;
 }
 
-void ClientLibrary::make(std::int32_t function, bool sync, crypto::SecretBuffer arguments, TakeAnswer take) {
+void ClientLibrary::make(std::int32_t function, bool sync, crypto::SecretBuffer arguments,
+                         AnswerCallback take) {
     const auto& library = functions();
-    if (!library) return tell_failure(take, library.error());
+    if (!library) return show_error(take, library.error());
     if (sync) {
         std::size_t length = 0;
         std::uint8_t* const answer =
@@ -85,7 +86,7 @@ void ClientLibrary::make(std::int32_t function, bool sync, crypto::SecretBuffer 
     }
     static std::atomic<std::int64_t> last_port = 0;
     const std::int64_t port = ++last_port;
-    waiting.change([&](Waiting& all) { all.emplace(port, std::move(take)); });
+    pending_calls.change([&](PendingCalls& all) { all.emplace(port, std::move(take)); });
     library->call(function, port, arguments.data(), arguments.size());
 }
 

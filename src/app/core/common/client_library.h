@@ -14,7 +14,7 @@ class ClientLibrary : public Library {
     FrameLending frame_lending() override;
 
  protected:
-    void make(std::int32_t function, bool sync, crypto::SecretBuffer arguments, TakeAnswer take) override;
+    void make(std::int32_t function, bool sync, crypto::SecretBuffer arguments, AnswerCallback take) override;
 
  private:
     struct Functions;

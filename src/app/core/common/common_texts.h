@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 
 /// Labels that several dialogs and pages share.
 namespace quillomar::app {

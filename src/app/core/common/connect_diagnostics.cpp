@@ -9,7 +9,7 @@ namespace quillomar::app {
 
 using base::JsonValue;
 
-constexpr std::size_t kMostInTrace = 40;
+constexpr std::size_t kMaxTraceEntries = 40;
 
 std::optional<std::vector<DiagnosticsEntry>> diagnostics_since(std::string_view snapshot,
                                                                std::uint64_t since_us) {
@@ -37,7 +37,7 @@ std::string connect_trace(std::string_view snapshot, std::uint64_t since_us) {
     if (!entries) return "unavailable";
     if (entries->empty()) return "none";
     std::vector<std::string> steps;
-    const std::size_t dropped = entries->size() - std::min(entries->size(), kMostInTrace);
+    const std::size_t dropped = entries->size() - std::min(entries->size(), kMaxTraceEntries);
     if (dropped > 0) steps.push_back(fmt::format("…({} earlier)", dropped));
     for (std::size_t i = dropped; i < entries->size(); ++i)
         steps.push_back((*entries)[i].step + (*entries)[i].event);

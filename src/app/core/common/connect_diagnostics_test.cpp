@@ -44,7 +44,7 @@ TEST(ConnectDiagnostics, ReadsTheVerdictOnTheHostsVersion) {
 
     set_language(Language::English);
     const auto text = [&](const char* host) {
-        return host_version_too_old_text(parse_host_version_verdict(list, host, 0)).now().toStdString();
+        return host_version_too_old_text(parse_host_version_verdict(list, host, 0)).to_string().toStdString();
     };
     EXPECT_EQ(text("ab"), "The remote host's Quillomar is too old (4.1.0). Upgrade it to 4.2.0 or later.");
     EXPECT_EQ(text("cd"),

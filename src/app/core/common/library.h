@@ -48,22 +48,23 @@ class Library {
  protected:
     /// Receives an answer in the library's format: a byte 0 and the packed result, or a byte 1 and an error
     /// message.
-    using TakeAnswer = std::function<void(ByteView)>;
+    using AnswerCallback = std::function<void(ByteView)>;
 
     /// Makes a call. `take` receives the answer on any thread, or before this function returns if `sync` is
     /// true.
-    virtual void make(std::int32_t function, bool sync, crypto::SecretBuffer arguments, TakeAnswer take) = 0;
+    virtual void make(std::int32_t function, bool sync, crypto::SecretBuffer arguments,
+                      AnswerCallback take) = 0;
 };
 
 namespace library_detail {
 
 template <typename Answer>
-concept TellsErrors = requires(Answer answer) {
+concept HasErrorField = requires(Answer answer) {
     answer.error.emplace();
 };
 
 template <typename Answer>
-std::expected<Answer, QString> opened(ByteView bytes) {
+std::expected<Answer, QString> unpack_answer(ByteView bytes) {
     if (bytes.empty()) return fail(QStringLiteral("no answer"));
     base::ByteReader reader(bytes.subspan(1));
     if (bytes[0] != 0)
@@ -81,8 +82,8 @@ std::expected<Answer, QString> opened(ByteView bytes) {
 
 /// Converts an answer to what ask() returns: an error becomes the answer's `error`, if it has that field.
 template <typename Answer>
-auto told(std::expected<Answer, QString> answer) {
-    if constexpr (TellsErrors<Answer>) {
+auto to_result(std::expected<Answer, QString> answer) {
+    if constexpr (HasErrorField<Answer>) {
         if (answer) return *std::move(answer);
         Answer failed{};
         auto& error = failed.error.emplace();
@@ -101,21 +102,22 @@ auto told(std::expected<Answer, QString> answer) {
 template <typename Call, typename... Given>
 auto Library::ask(Given&&... given) {
     using Answer = typename Call::Answer;
-    using Told = decltype(library_detail::told(library_detail::opened<Answer>({})));
+    using Result = decltype(library_detail::to_result(library_detail::unpack_answer<Answer>({})));
     const typename Call::Arguments values(std::forward<Given>(given)...);
     crypto::SecretBuffer arguments;
     base::pack(arguments, values);
 
     if constexpr (Call::kMode == decltype(Call::kMode)::Sync) {
-        std::optional<Told> result;
-        make(Call::kNumber, true, std::move(arguments),
-             [&](ByteView answer) { result = library_detail::told(library_detail::opened<Answer>(answer)); });
+        std::optional<Result> result;
+        make(Call::kNumber, true, std::move(arguments), [&](ByteView answer) {
+            result = library_detail::to_result(library_detail::unpack_answer<Answer>(answer));
+        });
         return *std::move(result);
     } else {
-        auto promise = std::make_shared<QPromise<Told>>();
+        auto promise = std::make_shared<QPromise<Result>>();
         promise->start();
         make(Call::kNumber, false, std::move(arguments), [promise](ByteView answer) {
-            promise->addResult(library_detail::told(library_detail::opened<Answer>(answer)));
+            promise->addResult(library_detail::to_result(library_detail::unpack_answer<Answer>(answer)));
             promise->finish();
         });
         return promise->future();

@@ -3,7 +3,7 @@
 #include <string>
 
 #include "base/json_record.h"
-#include "base/words.h"
+#include "base/strings.h"
 
 namespace quillomar::app {
 

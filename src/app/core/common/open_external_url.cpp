@@ -2,7 +2,7 @@
 
 #include <QProcess>
 
-#include "app/core/common/within.h"
+#include "app/core/common/future_timeout.h"
 #include "base/open_file_limit.h"
 
 namespace quillomar::app {
@@ -27,7 +27,7 @@ QFuture<bool> open_external_url(const QString& url) {
         delete starter;
         return QtFuture::makeReadyFuture(false);
     }
-    return within(kStarterTime, opened).then([](std::optional<bool> in_time) {
+    return with_timeout(kStarterTime, opened).then([](std::optional<bool> in_time) {
         return in_time.value_or(true);
     });
 }

@@ -4,16 +4,16 @@
 
 #include "app/core/common/app_logger.h"
 #include "base/stored_file.h"
-#include "base/words.h"
+#include "base/strings.h"
 
 namespace quillomar::app::settings_detail {
 
 std::expected<std::optional<std::string>, base::IoError> read(const std::filesystem::path& file) {
-    constexpr std::size_t kLongestFile = 1024 * 1024;
-    const auto text = base::read_text_file(file, kLongestFile);
+    constexpr std::size_t kMaxFileSize = 1024 * 1024;
+    const auto text = base::read_text_file(file, kMaxFileSize);
     if (text && base::trim(*text).starts_with('{')) return *text;
     if (text) {
-        put_aside(file, "it holds no JSON object");
+        move_aside(file, "it holds no JSON object");
         return std::nullopt;
     }
     using enum base::IoErrorKind;
@@ -23,7 +23,7 @@ std::expected<std::optional<std::string>, base::IoError> read(const std::filesys
         case IsADirectory:
         case FileTooLarge:
         case PermissionDenied:  // for example if the file belongs to root
-            put_aside(file, text.error().message());
+            move_aside(file, text.error().message());
             return std::nullopt;
         default: break;
     }
@@ -32,11 +32,11 @@ std::expected<std::optional<std::string>, base::IoError> read(const std::filesys
     return fail(text.error());
 }
 
-void put_aside(const std::filesystem::path& file, std::string_view why) {
-    constexpr int kMostCopies = 100;
+void move_aside(const std::filesystem::path& file, std::string_view why) {
+    constexpr int kMaxCopies = 100;
     std::filesystem::path aside = file.string() + ".corrupt";
     std::error_code failed;
-    for (int copy = 2; copy <= kMostCopies && std::filesystem::exists(aside, failed); ++copy)
+    for (int copy = 2; copy <= kMaxCopies && std::filesystem::exists(aside, failed); ++copy)
         aside = fmt::format("{}.corrupt-{}", file.string(), copy);
     std::filesystem::rename(file, aside, failed);
     log_warn("app",

@@ -6,10 +6,10 @@
 #include <string>
 #include <string_view>
 
+#include "base/background_writer.h"
 #include "base/environment.h"
 #include "base/io_error.h"
 #include "base/json_record.h"
-#include "base/late_writer.h"
 
 namespace quillomar::app {
 
@@ -19,7 +19,7 @@ namespace settings_detail {
 /// An error means that the file can't be read at the moment, although it may be intact.
 std::expected<std::optional<std::string>, base::IoError> read(const std::filesystem::path& file);
 /// Renames the file to `FILE.corrupt`, or to `FILE.corrupt-2` and so on if that exists.
-void put_aside(const std::filesystem::path& file, std::string_view why);
+void move_aside(const std::filesystem::path& file, std::string_view why);
 void write(const std::filesystem::path& file, std::string_view json);
 
 }  // namespace settings_detail
@@ -52,14 +52,14 @@ class SettingsFile {
         if (!json || !*json) return {};
         auto value = base::read_json<T>(**json);
         if (value) return *std::move(value);
-        settings_detail::put_aside(path_, value.error());
+        settings_detail::move_aside(path_, value.error());
         return {};
     }
 
     const std::filesystem::path path_;
     bool is_unreadable_ = false;
     T value_;
-    std::optional<base::LateWriter> writer_;
+    std::optional<base::BackgroundWriter> writer_;
 };
 
 }  // namespace quillomar::app

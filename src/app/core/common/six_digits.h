@@ -3,7 +3,7 @@
 #include <QString>
 #include <algorithm>
 
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 
 namespace quillomar::app {
 

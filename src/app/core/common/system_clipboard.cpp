@@ -5,12 +5,12 @@
 #include <vector>
 
 #include "app/core/common/app_logger.h"
-#include "base/immortal.h"
+#include "base/make_leaked.h"
 
 namespace quillomar::app {
 namespace {
 
-platform::Clipboard* of_a_test = nullptr;
+platform::Clipboard* test_clipboard = nullptr;
 
 struct Copied {
     QString text;
@@ -19,7 +19,7 @@ struct Copied {
 
 /// Hashes of each line of all secrets, without whitespace.
 std::set<std::size_t>& secret_lines() {
-    static auto& hashes = base::immortal<std::set<std::size_t>>();
+    static auto& hashes = base::make_leaked<std::set<std::size_t>>();
     return hashes;
 }
 
@@ -35,7 +35,7 @@ std::vector<std::size_t> line_hashes(const QString& text) {
 /// Opens the clipboard once for the whole app, because each instance needs a thread and a connection to the
 /// desktop.
 platform::Clipboard* open_once() {
-    static const auto& clipboard = base::immortal<std::unique_ptr<platform::Clipboard>>([] {
+    static const auto& clipboard = base::make_leaked<std::unique_ptr<platform::Clipboard>>([] {
         auto opened = platform::open_clipboard();
         if (opened) return *std::move(opened);
         log_warn("clipboard", "the clipboard can't be opened; copying and pasting don't work");
@@ -46,8 +46,8 @@ platform::Clipboard* open_once() {
 
 }  // namespace
 
-platform::Clipboard* system_clipboard() { return of_a_test ? of_a_test : open_once(); }
-void set_system_clipboard(platform::Clipboard* clipboard) { of_a_test = clipboard; }
+platform::Clipboard* system_clipboard() { return test_clipboard ? test_clipboard : open_once(); }
+void set_system_clipboard(platform::Clipboard* clipboard) { test_clipboard = clipboard; }
 
 void copy_text(const QString& text) {
     platform::Clipboard* const clipboard = system_clipboard();
@@ -56,12 +56,12 @@ void copy_text(const QString& text) {
     last_copied = {text, clipboard->change_count()};
 }
 
-QString text_copied_here() {
+QString last_copied_text() {
     if (last_copied.text.isEmpty()) return {};
     return system_clipboard()->change_count() == last_copied.change ? last_copied.text : QString();
 }
 
-void keep_secret_here(const QString& secret) {
+void keep_secret_local(const QString& secret) {
     const auto lines = line_hashes(secret);
     secret_lines().insert(lines.begin(), lines.end());
 }

@@ -9,13 +9,13 @@ TEST(SystemClipboardTest, DetectsThatTheCopiedTextWasReplaced) {
     TestClipboard clipboard;
     copy_text("384 192 07");
     EXPECT_EQ(copied_text(), "384 192 07");
-    EXPECT_EQ(text_copied_here(), "384 192 07");
+    EXPECT_EQ(last_copied_text(), "384 192 07");
     clipboard.copy("from elsewhere");
-    EXPECT_EQ(text_copied_here(), "");
+    EXPECT_EQ(last_copied_text(), "");
     clipboard.refuses = true;
     copy_text("too late");
     EXPECT_EQ(copied_text(), "from elsewhere");
-    EXPECT_EQ(text_copied_here(), "");
+    EXPECT_EQ(last_copied_text(), "");
 }
 
 }  // namespace

@@ -157,7 +157,7 @@ ConnectFailure classify_connect_failure(const std::optional<bridge::ConnectError
     return failure;
 }
 
-Words connect_failure_text(const ConnectFailure& failure) {
+LocalizedText connect_failure_text(const ConnectFailure& failure) {
     switch (failure.kind) {
         case Kind::ControllerHardwareUnavailable:
             return controller_hardware_reason_text(failure.hardware_reason.value_or("check_failed"));

@@ -3,7 +3,7 @@
 #include <optional>
 #include <string>
 
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 #include "base/debug_form.h"
 
 namespace quillomar::client::bridge {
@@ -46,6 +46,6 @@ struct ConnectFailure {
 /// Classifies an error of the client library. Returns a general failure if there is no error.
 ConnectFailure classify_connect_failure(const std::optional<client::bridge::ConnectErrorInfo>& error);
 
-Words connect_failure_text(const ConnectFailure& failure);
+LocalizedText connect_failure_text(const ConnectFailure& failure);
 
 }  // namespace quillomar::app

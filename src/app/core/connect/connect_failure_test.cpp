@@ -49,7 +49,7 @@ TEST(ConnectFailure, ClassifiesErrorsOfTheLibrary) {
 TEST(ConnectFailure, HasMessagesForUsers) {
     set_language(Language::English);
     const auto text = [](const std::optional<ConnectErrorInfo>& error) {
-        return connect_failure_text(classify_connect_failure(error)).now().toStdString();
+        return connect_failure_text(classify_connect_failure(error)).to_string().toStdString();
     };
     EXPECT_EQ(
         text({}),

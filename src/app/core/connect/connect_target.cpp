@@ -12,12 +12,12 @@ bool is_match(const QString& text, const char* pattern) {
 }
 
 QString target_in(const std::optional<std::string>& id) {
-    return as_target(QString::fromStdString(id.value_or("")));
+    return normalize_target(QString::fromStdString(id.value_or("")));
 }
 
 }  // namespace
 
-QString as_target(const QString& text) {
+QString normalize_target(const QString& text) {
     const QString target = text.trimmed();
     return is_device_id(target) ? target.toLower() : target;
 }
@@ -32,11 +32,11 @@ std::optional<QString> access_id_of(const QString& text) {
 bool is_device_id(const QString& text) { return is_match(text, "[0-9a-fA-F]{32}"); }
 
 bool is_direct_address(const QString& text) {
-    static constexpr int kHighestPort = 65535;
+    static constexpr int kMaxPort = 65535;
     return is_match(
                text,
                R"(((25[0-5]|2[0-4]\d|1\d\d|[1-9]?\d)\.){3}(25[0-5]|2[0-4]\d|1\d\d|[1-9]?\d):[1-9]\d{0,4})") &&
-           text.section(u':', 1).toInt() <= kHighestPort;
+           text.section(u':', 1).toInt() <= kMaxPort;
 }
 
 QString target_of_device_item(const bridge::DeviceListItem& device) {

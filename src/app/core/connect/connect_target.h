@@ -5,7 +5,7 @@
 #include <set>
 #include <vector>
 
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 #include "client/bridge/account_records.h"
 
 /// Parses the ways in which users specify a computer: its eight-digit access id, its 32-digit device id, or
@@ -29,7 +29,7 @@ struct KnownComputers {
 };
 
 /// Removes surrounding whitespace, and converts a device id to lower case.
-QString as_target(const QString& text);
+QString normalize_target(const QString& text);
 /// Returns the text as an access id, without spaces and hyphens, or std::nullopt if it isn't one.
 std::optional<QString> access_id_of(const QString& text);
 bool is_device_id(const QString& text);

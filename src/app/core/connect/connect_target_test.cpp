@@ -64,7 +64,7 @@ TEST(ConnectTarget, ResolvesTheHostOfADirectAddress) {
 TEST(ConnectTarget, ReportsProblemsWithATypedTarget) {
     set_language(Language::English);
     const auto problem = [](const char* typed, bool signed_in) {
-        return typed_target_problem(typed, signed_in).now().toStdString();
+        return typed_target_problem(typed, signed_in).to_string().toStdString();
     };
     for (const bool signed_in : {false, true}) {
         EXPECT_EQ(problem(" ", signed_in), "Enter an access ID, a name or an address");

@@ -8,8 +8,8 @@
 #include "app/core/account/service_error_text.h"
 #include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
-#include "app/core/common/stage.h"
-#include "app/core/common/within.h"
+#include "app/core/common/future_timeout.h"
+#include "app/core/common/navigator.h"
 #include "app/core/connect/account_hosts.h"
 #include "app/core/session/session_registry.h"
 #include "base/http.h"
@@ -59,39 +59,39 @@ constexpr Text kOtherSessionEnded{u"The session with %1 has ended. The home page
 /// Hosts refuse a controller for this long after their user has ended its session.
 constexpr std::chrono::minutes kRefusedAfterDismissal{10};
 
-Words cap_reached(const SessionRegistry& sessions) {
+LocalizedText cap_reached(const SessionRegistry& sessions) {
     const std::size_t cap = sessions.session_cap();
-    return cap == 1 ? Words(kOneSession) : Words(kTooManySessions, {QString::number(cap)});
+    return cap == 1 ? LocalizedText(kOneSession) : LocalizedText(kTooManySessions, {QString::number(cap)});
 }
 
 }  // namespace
 
 Connector::Connector(Library& library, AccountSessionManager& account, ControllerCapabilityStore& hardware,
-                     SessionRegistry& sessions, Stage& stage)
-    : library_(library), account_(account), hardware_(hardware), sessions_(sessions), stage_(stage) {
+                     SessionRegistry& sessions, Navigator& navigator)
+    : library_(library), account_(account), hardware_(hardware), sessions_(sessions), navigator_(navigator) {
     connect(&account, &AccountSessionManager::signed_out, this, [this] {
         known = {};
         limiter_ = {};
     });
 }
 
-std::optional<Connector::Asker> Connector::asker() const {
+std::optional<Connector::RequestContext> Connector::request_context() const {
     if (!account_.session()) return std::nullopt;
-    return Asker{*account_.session(), account_.session_generation(), sessions_.detach_generation(),
-                 account_.controller_keys.wipes()};
+    return RequestContext{*account_.session(), account_.session_generation(), sessions_.detach_generation(),
+                          account_.controller_keys.wipe_count()};
 }
 
-bool Connector::is_current(const Asker& asker) const {
-    return asker.generation == account_.session_generation();
+bool Connector::is_current(const RequestContext& request_context) const {
+    return request_context.generation == account_.session_generation();
 }
 
-bool Connector::is_wanted(const Wish& wish) const {
-    if (!wish.tab) return true;
-    return sessions_.find(*wish.tab) && !sessions_.is_closing(*wish.tab);
+bool Connector::is_tab_open(const ConnectRequest& request) const {
+    if (!request.tab) return true;
+    return sessions_.find(*request.tab) && !sessions_.is_closing(*request.tab);
 }
 
 QFuture<ConnectOutcome> Connector::connect_to_target(const QString& typed) {
-    return connect_to({.target = as_target(typed), .label = typed.trimmed()});
+    return connect_to({.target = normalize_target(typed), .label = typed.trimmed()});
 }
 
 QFuture<ConnectOutcome> Connector::connect_to_device(bridge::DeviceListItem device) {
@@ -110,43 +110,44 @@ QFuture<ConnectOutcome> Connector::connect_again(const EndedSession& ended) {
     return connect_to({.target = ended.target, .label = ended.label});
 }
 
-QFuture<ConnectOutcome> Connector::connect_to(Wish wish) {
-    const auto asker = this->asker();
-    if (!asker) {
-        stage_.tell(kNotLoggedIn);
-        stage_.show(Page::SignIn);
+QFuture<ConnectOutcome> Connector::connect_to(ConnectRequest request) {
+    const auto request_context = this->request_context();
+    if (!request_context) {
+        navigator_.show_notice(kNotLoggedIn);
+        navigator_.show(Page::SignIn);
         co_return ConnectOutcome::Stop;
     }
-    if (wish.target.isEmpty()) {
-        stage_.tell(kEmptyId);
+    if (request.target.isEmpty()) {
+        navigator_.show_notice(kEmptyId);
         co_return ConnectOutcome::Stop;
     }
     const auto hardware = co_await hardware_.controller_hardware_status_cached();
-    if (!is_current(*asker)) co_return ConnectOutcome::Stop;
+    if (!is_current(*request_context)) co_return ConnectOutcome::Stop;
     if (!hardware.available) {
         log_warn("connect",
                  "connect refused before dialing: controller hardware unavailable reason=" + hardware.reason);
-        stage_.tell(controller_hardware_reason_text(hardware.reason));
+        navigator_.show_notice(controller_hardware_reason_text(hardware.reason));
         co_return ConnectOutcome::Stop;
     }
-    if (!wish.device) {
-        if (const auto access_id = access_id_of(wish.target))
-            co_return co_await resolve_access_id(*access_id, *asker);
-        const auto called = devices_of_name(known.devices, wish.target);
+    if (!request.device) {
+        if (const auto access_id = access_id_of(request.target))
+            co_return co_await resolve_access_id(*access_id, *request_context);
+        const auto called = devices_of_name(known.devices, request.target);
         if (!called.empty()) {
-            wish.device = called.front();
-            wish.target = target_of_device_item(called.front());
-            if (wish.target.isEmpty() || called.size() > 1) {
-                stage_.tell(wish.target.isEmpty() ? Words(kNoConnectableHost)
-                                                  : Words(kSeveralOfThisName, {wish.label}));
+            request.device = called.front();
+            request.target = target_of_device_item(called.front());
+            if (request.target.isEmpty() || called.size() > 1) {
+                navigator_.show_notice(request.target.isEmpty()
+                                           ? LocalizedText(kNoConnectableHost)
+                                           : LocalizedText(kSeveralOfThisName, {request.label}));
                 co_return ConnectOutcome::Stop;
             }
         }
     }
-    co_return co_await connect_to_host(wish, *asker);
+    co_return co_await connect_to_host(request, *request_context);
 }
 
-QFuture<ConnectOutcome> Connector::resolve_access_id(QString access_id, Asker asker) {
+QFuture<ConnectOutcome> Connector::resolve_access_id(QString access_id, RequestContext request_context) {
     const std::string number = access_id.toStdString();
     const auto listed = std::ranges::find_if(known.hosts, [&](const PortalHostRecord& host) {
         return host.display_id == number && is_device_id(QString::fromStdString(host.host_id));
@@ -157,158 +158,163 @@ QFuture<ConnectOutcome> Connector::resolve_access_id(QString access_id, Asker as
     } else {
         const std::string path = "/api/me/hosts/by-display-id/" + base::url_escaped(number);
         const auto reply = co_await account_.authorized_request("GET", path);
-        if (!is_current(asker)) co_return ConnectOutcome::Stop;
+        if (!is_current(request_context)) co_return ConnectOutcome::Stop;
         host = read_account_host(reply);
     }
 
-    const QString host_id = host ? as_target(QString::fromStdString(host->host_id)) : QString();
+    const QString host_id = host ? normalize_target(QString::fromStdString(host->host_id)) : QString();
     if (!is_device_id(host_id)) {
         const bool not_found = host || host.error().status == 404 || host.error().error == "host_not_found";
         const std::string why = not_found ? "" : host.error().text();
         log_warn("connect",
                  "access id " + number + " not resolved " + (not_found ? "not_found" : "error=" + why));
-        stage_.tell(not_found
-                        ? Words(kAccessIdNotFound, {access_id})
-                        : Words(kAccessIdLookupFailed, {access_id, service_error_text(host.error()).now()}));
+        navigator_.show_notice(
+            not_found ? LocalizedText(kAccessIdNotFound, {access_id})
+                      : LocalizedText(kAccessIdLookupFailed,
+                                      {access_id, service_error_text(host.error()).to_string()}));
         co_return ConnectOutcome::Stop;
     }
-    Wish wish{.target = host_id, .label = QString::fromStdString(host->device_label.value_or(number))};
+    ConnectRequest request{.target = host_id,
+                           .label = QString::fromStdString(host->device_label.value_or(number))};
     if (const auto* const device = find_device_item_by_target(known.devices, host_id)) {
-        wish = {.target = target_of_device_item(*device),
-                .label = QString::fromStdString(device->hostname),
-                .device = *device};
+        request = {.target = target_of_device_item(*device),
+                   .label = QString::fromStdString(device->hostname),
+                   .device = *device};
     }
-    co_return co_await connect_to_host(wish, asker);
+    co_return co_await connect_to_host(request, request_context);
 }
 
-QFuture<ConnectOutcome> Connector::connect_to_host(Wish wish, Asker asker) {
-    if (is_direct_address(wish.target)) {
-        wish.direct_address = wish.target;
-        wish.target = resolve_direct_host_id(known, wish.device ? &*wish.device : nullptr);
-        if (wish.target.isEmpty()) {
-            stage_.tell(kDirectHostAmbiguous);
+QFuture<ConnectOutcome> Connector::connect_to_host(ConnectRequest request, RequestContext request_context) {
+    if (is_direct_address(request.target)) {
+        request.direct_address = request.target;
+        request.target = resolve_direct_host_id(known, request.device ? &*request.device : nullptr);
+        if (request.target.isEmpty()) {
+            navigator_.show_notice(kDirectHostAmbiguous);
             co_return ConnectOutcome::Stop;
         }
     }
-    limiter_.clear_reconnect_history(wish.target);
+    limiter_.clear_reconnect_history(request.target);
     const auto is_closing = [&] {
-        const int open = sessions_.index_of_target(wish.target);
+        const int open = sessions_.index_of_target(request.target);
         return open >= 0 && sessions_.is_closing(sessions_.tabs()[open].id);
     };
     while (is_closing()) co_await QtFuture::connect(&sessions_, &SessionRegistry::changed);
-    if (!is_current(asker)) co_return ConnectOutcome::Stop;
-    if (const int open = sessions_.index_of_target(wish.target); open >= 0) {
+    if (!is_current(request_context)) co_return ConnectOutcome::Stop;
+    if (const int open = sessions_.index_of_target(request.target); open >= 0) {
         sessions_.select_session_index(open);
-        stage_.show(Page::Sessions);
+        navigator_.show(Page::Sessions);
         co_return ConnectOutcome::Connected;
     }
     if (sessions_.is_cap_reached()) {
-        stage_.tell(cap_reached(sessions_));
+        navigator_.show_notice(cap_reached(sessions_));
         co_return ConnectOutcome::Stop;
     }
-    if (!sessions_.begin_connecting(wish.target)) co_return ConnectOutcome::Stop;
-    Dialled dialled = co_await dial(wish, asker);
-    if (!dialled && dialled.error().is_by_host)
-        dialled = co_await wait_for_permission(wish, asker, dialled.error());
-    end_connecting(wish.target, asker);
-    if (dialled) co_return open_tab(wish, *dialled);
-    show_refusal(dialled.error());
-    co_return dialled.error().outcome;
+    if (!sessions_.begin_connecting(request.target)) co_return ConnectOutcome::Stop;
+    DialResult dial_result = co_await dial(request, request_context);
+    if (!dial_result && dial_result.error().rejected_by_host)
+        dial_result = co_await wait_for_permission(request, request_context, dial_result.error());
+    end_connecting(request.target, request_context);
+    if (dial_result) co_return open_tab(request, *dial_result);
+    show_refusal(dial_result.error());
+    co_return dial_result.error().outcome;
 }
 
 /// Right after an approval, hosts still refuse this device. Connects again until the host has received the
 /// permission.
-QFuture<Connector::Dialled> Connector::wait_for_permission(Wish wish, Asker asker, Refusal refusal) {
+QFuture<Connector::DialResult> Connector::wait_for_permission(ConnectRequest request,
+                                                              RequestContext request_context,
+                                                              Refusal refusal) {
     const auto permission = co_await read_permission();
-    if (!is_current(asker)) co_return fail(Refusal());
+    if (!is_current(request_context)) co_return fail(Refusal());
     if (permission == ControlPermission::NeverRequested)
-        refusal.text = Words(kPermissionNeverRequested, {wish.label});
-    Dialled dialled = fail(refusal);
-    if (permission != ControlPermission::Active) co_return dialled;
+        refusal.text = LocalizedText(kPermissionNeverRequested, {request.label});
+    DialResult dial_result = fail(refusal);
+    if (permission != ControlPermission::Active) co_return dial_result;
 
-    stage_.tell({.text = {kWaitingForPermission, {wish.label}},
-                 .time = std::chrono::duration_cast<std::chrono::seconds>(permission_timeout)});
-    const int notice = stage_.notices();
+    navigator_.show_notice({.text = {kWaitingForPermission, {request.label}},
+                            .time = std::chrono::duration_cast<std::chrono::seconds>(permission_timeout)});
+    const int notice = navigator_.notices();
     QElapsedTimer time;
     time.start();
-    while (!dialled && dialled.error().is_by_host && !time.hasExpired(permission_timeout.count())) {
-        co_await after(permission_pause);
-        if (!is_current(asker)) break;
-        dialled = co_await dial(wish, asker);
+    while (!dial_result && dial_result.error().rejected_by_host &&
+           !time.hasExpired(permission_timeout.count())) {
+        co_await delay(permission_pause);
+        if (!is_current(request_context)) break;
+        dial_result = co_await dial(request, request_context);
     }
-    if (notice == stage_.notices()) stage_.dismiss_notice();
-    if (!is_current(asker)) co_return fail(Refusal());
-    if (!dialled && dialled.error().is_by_host)
-        dialled.error().text = Words(kPermissionNotReceived, {wish.label});
-    co_return dialled;
+    if (notice == navigator_.notices()) navigator_.dismiss_notice();
+    if (!is_current(request_context)) co_return fail(Refusal());
+    if (!dial_result && dial_result.error().rejected_by_host)
+        dial_result.error().text = LocalizedText(kPermissionNotReceived, {request.label});
+    co_return dial_result;
 }
 
 void Connector::show_refusal(const Refusal& refusal) {
     if (refusal.text.empty()) return;
-    if (refusal.is_by_host) {
+    if (refusal.rejected_by_host) {
         show_not_authorized_dialog(refusal.text);
     } else if (refusal.failure) {
         Q_EMIT failed(*refusal.failure);
     } else {
-        stage_.tell(refusal.text);
+        navigator_.show_notice(refusal.text);
     }
 }
 
-ConnectOutcome Connector::open_tab(const Wish& wish, std::int64_t session) {
-    SessionTab tab{.session = session, .label = wish.label, .target = wish.target};
-    if (wish.device) tab.platform = QString::fromStdString(wish.device->os);
+ConnectOutcome Connector::open_tab(const ConnectRequest& request, std::int64_t session) {
+    SessionTab tab{.session = session, .label = request.label, .target = request.target};
+    if (request.device) tab.platform = QString::fromStdString(request.device->os);
     const auto opened = sessions_.open_session_tab(std::move(tab));
     if (opened != SessionOpenResult::Opened) sessions_.disconnect_detached_session(session);
     if (opened == SessionOpenResult::CapReached) {
-        stage_.tell(cap_reached(sessions_));
+        navigator_.show_notice(cap_reached(sessions_));
         return ConnectOutcome::Stop;
     }
-    stage_.show(Page::Sessions);
+    navigator_.show(Page::Sessions);
     return ConnectOutcome::Connected;
 }
 
 /// After a sign-out, another connection may have set the mark.
-void Connector::end_connecting(const QString& target, const Asker& asker) {
-    if (asker.detach_generation == sessions_.detach_generation()) sessions_.end_connecting(target);
+void Connector::end_connecting(const QString& target, const RequestContext& request_context) {
+    if (request_context.detach_generation == sessions_.detach_generation()) sessions_.end_connecting(target);
 }
 
 QFuture<bool> Connector::reconnect_session_tab(std::int64_t id) {
-    const auto asker = this->asker();
+    const auto request_context = this->request_context();
     const SessionTab* const found = sessions_.find(id);
-    if (!asker || !found) co_return false;
-    Wish wish{.target = found->target, .label = found->label, .tab = id};
+    if (!request_context || !found) co_return false;
+    ConnectRequest request{.target = found->target, .label = found->label, .tab = id};
     const std::int64_t lost = found->session;
-    if (sessions_.is_connecting(wish.target)) co_return true;
-    if (!limiter_.allow_reconnect_start(wish.target, std::chrono::steady_clock::now())) co_return false;
+    if (sessions_.is_connecting(request.target)) co_return true;
+    if (!limiter_.allow_reconnect_start(request.target, std::chrono::steady_clock::now())) co_return false;
 
-    sessions_.begin_connecting(wish.target);
+    sessions_.begin_connecting(request.target);
     bool is_marked = true;
     const auto unmark = [&] {
-        if (std::exchange(is_marked, false)) end_connecting(wish.target, *asker);
+        if (std::exchange(is_marked, false)) end_connecting(request.target, *request_context);
     };
     const QObject watch;
     connect(&sessions_, &SessionRegistry::changed, &watch, [&] {
-        if (!is_wanted(wish)) unmark();
+        if (!is_tab_open(request)) unmark();
     });
     const auto ended = library_.ask<call::session_disconnect>(lost);
-    co_await within(sessions_.detached_session_timeout, ended);
-    Dialled dialled = fail(Refusal());
+    co_await with_timeout(sessions_.detached_session_timeout, ended);
+    DialResult dial_result = fail(Refusal());
     for (std::size_t attempt = 0; attempt < reconnect_pauses.size();) {
-        co_await after(reconnect_pauses[attempt]);
-        if (!is_wanted(wish)) break;
-        dialled = co_await dial(wish, *asker);
-        if (dialled || dialled.error().outcome != ConnectOutcome::Failed) break;
-        if (dialled.error().is_offline) {
-            co_await after(offline_pause);
+        co_await delay(reconnect_pauses[attempt]);
+        if (!is_tab_open(request)) break;
+        dial_result = co_await dial(request, *request_context);
+        if (dial_result || dial_result.error().outcome != ConnectOutcome::Failed) break;
+        if (dial_result.error().is_offline) {
+            co_await delay(offline_pause);
         } else {
             ++attempt;
         }
     }
     unmark();
-    if (!dialled) {
-        end_tab(id, dialled.error());
-    } else if (!sessions_.renew_session(id, *dialled)) {
-        sessions_.disconnect_detached_session(*dialled);
+    if (!dial_result) {
+        end_tab(id, dial_result.error());
+    } else if (!sessions_.renew_session(id, *dial_result)) {
+        sessions_.disconnect_detached_session(*dial_result);
     }
     co_return true;
 }
@@ -321,13 +327,13 @@ void Connector::end_tab(std::int64_t tab, const Refusal& refusal) {
     const QString label = found->label;
     const QString details = refusal.failure ? QString::fromStdString(refusal.failure->detail) : QString();
     const bool is_refused = refusal.failure && refusal.failure->kind == ConnectFailureKind::HostDismissed;
-    sessions_.remove_ended_session(tab, refusal.text.empty() ? Words(kSessionEnded) : refusal.text, details,
-                                   is_refused ? kRefusedAfterDismissal : std::chrono::minutes(0));
-    if (stage_.pages().empty() || stage_.pages().back() != Page::Sessions) return;
+    sessions_.remove_ended_session(tab, refusal.text.empty() ? LocalizedText(kSessionEnded) : refusal.text,
+                                   details, is_refused ? kRefusedAfterDismissal : std::chrono::minutes(0));
+    if (navigator_.pages().empty() || navigator_.pages().back() != Page::Sessions) return;
     if (was_active) {
-        stage_.show(Page::Home);
+        navigator_.show(Page::Home);
     } else {
-        stage_.tell({.text = {kOtherSessionEnded, {label}}, .time = std::chrono::seconds(10)});
+        navigator_.show_notice({.text = {kOtherSessionEnded, {label}}, .time = std::chrono::seconds(10)});
     }
 }
 

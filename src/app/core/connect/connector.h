@@ -21,7 +21,7 @@ namespace quillomar::app {
 class AccountSessionManager;
 class ControllerCapabilityStore;
 class SessionRegistry;
-class Stage;
+class Navigator;
 struct EndedSession;
 
 enum class ConnectOutcome {
@@ -43,7 +43,7 @@ class Connector : public QObject {
     Q_OBJECT
  public:
     Connector(Library& library, AccountSessionManager& account, ControllerCapabilityStore& hardware,
-              SessionRegistry& sessions, Stage& stage);
+              SessionRegistry& sessions, Navigator& navigator);
 
     /// Connects to an access id, a device id, an address in the local network, or the name of a device.
     QFuture<ConnectOutcome> connect_to_target(const QString& typed);
@@ -85,7 +85,7 @@ class Connector : public QObject {
     void failed(const ConnectFailure& failure);
 
  private:
-    struct Wish {
+    struct ConnectRequest {
         QString target;
         QString label;
         std::optional<bridge::DeviceListItem> device = {};
@@ -94,7 +94,7 @@ class Connector : public QObject {
     };
     /// The signed-in user's state when they requested a connection. If it has changed since, the attempt is
     /// abandoned.
-    struct Asker {
+    struct RequestContext {
         bridge::AccountSession account;
         std::int64_t generation;
         int detach_generation;
@@ -103,48 +103,53 @@ class Connector : public QObject {
     /// The reason why a connection was refused or has failed.
     struct Refusal {
         ConnectOutcome outcome = ConnectOutcome::Stop;
-        Words text = {};                             ///< empty if the user needs no message
+        LocalizedText text = {};                     ///< empty if the user needs no message
         std::optional<ConnectFailure> failure = {};  ///< set if there are technical details to show
-        bool is_by_host = false;                     ///< the host has answered, but doesn't trust this device
+        bool rejected_by_host = false;               ///< the host has answered, but doesn't trust this device
         bool is_offline = false;                     ///< this device can't reach any relay
     };
     /// The session's id in the client library, or the reason why there is none.
-    using Dialled = std::expected<std::int64_t, Refusal>;
+    using DialResult = std::expected<std::int64_t, Refusal>;
 
-    std::optional<Asker> asker() const;
-    bool is_current(const Asker& asker) const;
+    std::optional<RequestContext> request_context() const;
+    bool is_current(const RequestContext& request_context) const;
     /// Returns false if the attempt is for a tab that the user has closed.
-    bool is_wanted(const Wish& wish) const;
+    bool is_tab_open(const ConnectRequest& request) const;
 
     // Resolving the request to a host, and opening its tab
-    QFuture<ConnectOutcome> connect_to(Wish wish);
-    QFuture<ConnectOutcome> resolve_access_id(QString access_id, Asker asker);
-    QFuture<ConnectOutcome> connect_to_host(Wish wish, Asker asker);
-    ConnectOutcome open_tab(const Wish& wish, std::int64_t session);
-    QFuture<Dialled> wait_for_permission(Wish wish, Asker asker, Refusal refusal);
+    QFuture<ConnectOutcome> connect_to(ConnectRequest request);
+    QFuture<ConnectOutcome> resolve_access_id(QString access_id, RequestContext request_context);
+    QFuture<ConnectOutcome> connect_to_host(ConnectRequest request, RequestContext request_context);
+    ConnectOutcome open_tab(const ConnectRequest& request, std::int64_t session);
+    QFuture<DialResult> wait_for_permission(ConnectRequest request, RequestContext request_context,
+                                            Refusal refusal);
     void show_refusal(const Refusal& refusal);
     void end_tab(std::int64_t tab, const Refusal& refusal);
-    void end_connecting(const QString& target, const Asker& asker);
+    void end_connecting(const QString& target, const RequestContext& request_context);
 
     // Establishing the session with a host (dial.cpp)
-    QFuture<Dialled> dial(Wish wish, Asker asker);
-    QFuture<std::optional<Refusal>> refused_by_account(Wish wish, Asker asker);
-    QFuture<Refusal> failed_request(Wish wish, Asker asker, AccountApiError error);
+    QFuture<DialResult> dial(ConnectRequest request, RequestContext request_context);
+    QFuture<std::optional<Refusal>> check_account_access(ConnectRequest request,
+                                                         RequestContext request_context);
+    QFuture<Refusal> failed_request(ConnectRequest request, RequestContext request_context,
+                                    AccountApiError error);
     QFuture<std::expected<bridge::ClientIdentity, Refusal>> load_identity(QString target);
-    QFuture<bridge::ConnectResult> connect_in_two_attempts(bridge::ConnectParams params, Asker asker);
-    std::int64_t controller_key_session(const Asker& asker) const;
+    QFuture<bridge::ConnectResult> connect_in_two_attempts(bridge::ConnectParams params,
+                                                           RequestContext request_context);
+    std::int64_t controller_key_session(const RequestContext& request_context) const;
     QFuture<void> log_connect_attempt_failure(bridge::ConnectResult result, std::string target,
-                                              std::uint64_t began, std::string attempt);
-    QFuture<Refusal> refusal_of(Wish wish, Asker asker, ConnectFailure failure, std::uint64_t began);
-    QFuture<bool> reaches_a_relay(Asker asker);
-    QFuture<void> show_not_authorized_dialog(Words text);
-    QFuture<void> warn_host_version_once_per_day(QString target, std::uint64_t began);
+                                              std::uint64_t started_at, std::string attempt);
+    QFuture<Refusal> refusal_of(ConnectRequest request, RequestContext request_context,
+                                ConnectFailure failure, std::uint64_t started_at);
+    QFuture<bool> reaches_a_relay(RequestContext request_context);
+    QFuture<void> show_not_authorized_dialog(LocalizedText text);
+    QFuture<void> warn_host_version_once_per_day(QString target, std::uint64_t started_at);
 
     Library& library_;
     AccountSessionManager& account_;
     ControllerCapabilityStore& hardware_;
     SessionRegistry& sessions_;
-    Stage& stage_;
+    Navigator& navigator_;
     ReconnectLimiter limiter_;
     HostVersionWarnings host_versions_;
 };

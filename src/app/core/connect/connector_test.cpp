@@ -4,7 +4,7 @@
 
 #include "app/core/account/account_session_manager.h"
 #include "app/core/account/controller_capability_store.h"
-#include "app/core/common/stage.h"
+#include "app/core/common/navigator.h"
 #include "app/core/session/session_registry.h"
 #include "app/core/testing/fake_library.h"
 #include "app/core/testing/result.h"
@@ -56,13 +56,15 @@ class ConnectorTest : public ::testing::Test {
         for (int i = 0; i < times; ++i)
             library.answer<call::connect_v2>({.error = {{bridge::ConnectErrorKind::Session, code, message}}});
     }
-    std::size_t attempts() const { return library.asked<call::connect_v2>().size(); }
+    std::size_t attempts() const { return library.calls<call::connect_v2>().size(); }
     std::vector<std::int64_t> ended() const {
         std::vector<std::int64_t> numbers;
-        for (const auto& [session] : library.asked<call::session_disconnect>()) numbers.push_back(session);
+        for (const auto& [session] : library.calls<call::session_disconnect>()) numbers.push_back(session);
         return numbers;
     }
-    std::string notice() { return stage.notice() ? stage.notice()->text.now().toStdString() : ""; }
+    std::string notice() {
+        return navigator.notice() ? navigator.notice()->text.to_string().toStdString() : "";
+    }
     ConnectOutcome connect(const QString& typed) { return result(connector.connect_to_target(typed)); }
 
     std::string hosts_reply;
@@ -74,8 +76,8 @@ class ConnectorTest : public ::testing::Test {
     AccountSessionManager account{library};
     ControllerCapabilityStore hardware{library};
     SessionRegistry sessions{library};
-    Stage stage;
-    Connector connector{library, account, hardware, sessions, stage};
+    Navigator navigator;
+    Connector connector{library, account, hardware, sessions, navigator};
     std::vector<ConnectFailureKind> failures;
 };
 
@@ -96,9 +98,9 @@ TEST_F(ConnectorTest, OpensTheSessionInATab) {
     const SessionTab& tab = sessions.tabs()[0];
     EXPECT_EQ(std::tuple(tab.session, tab.label, tab.target, tab.platform),
               std::tuple(5, "office", kOffice, "Ubuntu"));
-    EXPECT_EQ(stage.pages().back(), Page::Sessions);
+    EXPECT_EQ(navigator.pages().back(), Page::Sessions);
 
-    const auto [params, key_session] = library.asked<call::connect_v2>()[0];
+    const auto [params, key_session] = library.calls<call::connect_v2>()[0];
     EXPECT_EQ(params.host_id, kOffice.toStdString());
     EXPECT_EQ(params.identity.device_id, "me");
     EXPECT_EQ(params.pop_selector.samples_per_pop, 5);
@@ -108,9 +110,9 @@ TEST_F(ConnectorTest, OpensTheSessionInATab) {
     EXPECT_EQ(params.direct_addr, std::nullopt);
     EXPECT_EQ(key_session, 77);
 
-    stage.leave(Page::Sessions);
+    navigator.leave(Page::Sessions);
     EXPECT_EQ(connect(kOffice.toUpper()), Connected) << "shows the tab that is open";
-    EXPECT_EQ(stage.pages().back(), Page::Sessions);
+    EXPECT_EQ(navigator.pages().back(), Page::Sessions);
     EXPECT_EQ(attempts(), 1);
 }
 
@@ -135,7 +137,7 @@ TEST_F(ConnectorTest, RejectsInvalidRequestsWithoutConnecting) {
     EXPECT_TRUE(connector.known.hosts.empty());
     EXPECT_EQ(connect(kOffice), Stop);
     EXPECT_EQ(notice(), "Please sign in first");
-    EXPECT_EQ(stage.pages(), std::vector{Page::SignIn});
+    EXPECT_EQ(navigator.pages(), std::vector{Page::SignIn});
     EXPECT_EQ(attempts(), 0);
 }
 
@@ -143,7 +145,7 @@ TEST_F(ConnectorTest, ConnectsToAnAddress) {
     connector.known.hosts = {{.host_id = kOffice.toStdString()}};
     accept(5);
     EXPECT_EQ(connect(" 10.0.0.5:21230 "), Connected);
-    const auto params = std::get<0>(library.asked<call::connect_v2>()[0]);
+    const auto params = std::get<0>(library.calls<call::connect_v2>()[0]);
     EXPECT_EQ(params.host_id, kOffice.toStdString());
     EXPECT_EQ(params.direct_addr, "10.0.0.5:21230");
     EXPECT_EQ(sessions.tabs()[0].label, "10.0.0.5:21230");
@@ -257,18 +259,18 @@ TEST_F(ConnectorTest, RetriesIfTheKeySessionHasChanged) {
     auto moved = connect_while([&] { library.answer_always<call::trust_controller_key_session>(78); });
     accept(5);
     EXPECT_EQ(result(moved), Connected);
-    EXPECT_EQ(std::get<1>(library.asked<call::connect_v2>().back()), 78);
+    EXPECT_EQ(std::get<1>(library.calls<call::connect_v2>().back()), 78);
     EXPECT_EQ(failures.size(), 1);
 }
 
 TEST_F(ConnectorTest, OffersTheTrustCenterIfNotAuthorized) {
     refuse("host_authorization_denied");
     EXPECT_EQ(connect(kOffice), Stop);
-    ASSERT_TRUE(stage.question());
-    EXPECT_EQ(stage.question()->title.now(), "This device is not authorized");
-    stage.answer(true);
-    EXPECT_TRUE(
-        wait_until([&] { return !stage.pages().empty() && stage.pages().back() == Page::TrustCenter; }));
+    ASSERT_TRUE(navigator.question());
+    EXPECT_EQ(navigator.question()->title.to_string(), "This device is not authorized");
+    navigator.answer(true);
+    EXPECT_TRUE(wait_until(
+        [&] { return !navigator.pages().empty() && navigator.pages().back() == Page::TrustCenter; }));
     EXPECT_TRUE(failures.empty());
 }
 
@@ -277,10 +279,10 @@ TEST_F(ConnectorTest, RetriesUntilTheHostReceivesANewPermission) {
     connector.read_permission = [&] { return QtFuture::makeReadyFuture(permission); };
     refuse("host_authorization_denied");
     EXPECT_EQ(connect(kOffice), Stop);
-    EXPECT_EQ(stage.question()->text.now(),
+    EXPECT_EQ(navigator.question()->text.to_string(),
               "This device has no permission to connect to " + kOffice +
                   ". Request permission in the Trust Center, then connect again.");
-    stage.answer(false);
+    navigator.answer(false);
 
     permission = ControlPermission::Active;
     refuse("host_authorization_denied", "", 3);
@@ -290,14 +292,15 @@ TEST_F(ConnectorTest, RetriesUntilTheHostReceivesANewPermission) {
               kOffice.toStdString() + " hasn't received this device's permission yet. Trying again…");
     accept(5);
     EXPECT_EQ(result(connected), Connected);
-    EXPECT_FALSE(stage.notice());
-    EXPECT_FALSE(stage.question());
+    EXPECT_FALSE(navigator.notice());
+    EXPECT_FALSE(navigator.question());
 
     connector.permission_timeout = 5ms;
     library.answer_always<call::connect_v2>(
         {.error = {{bridge::ConnectErrorKind::Session, "host_authorization_denied", ""}}});
     EXPECT_EQ(connect(kHome), Stop);
-    EXPECT_TRUE(stage.question()->text.now().contains("still hasn't received this device's permission"));
+    EXPECT_TRUE(
+        navigator.question()->text.to_string().contains("still hasn't received this device's permission"));
 }
 
 TEST_F(ConnectorTest, ReportsUnreachableRelaysInsteadOfTheHost) {
@@ -325,7 +328,7 @@ TEST_F(ConnectorTest, ReportsAnOutdatedHost) {
     EXPECT_EQ(connect(kOffice), Stop);
     EXPECT_EQ(notice(), text);
 
-    stage.dismiss_notice();
+    navigator.dismiss_notice();
     library.answer_always<call::connection_diagnostics_snapshot_json>(verdict("warn"));
     accept(5);
     EXPECT_EQ(connect(kOffice), Connected);
@@ -373,9 +376,9 @@ TEST_F(ConnectorTest, ReconnectsWithinTheSameTab) {
     EXPECT_EQ(sessions.tabs().size(), 1);
     ASSERT_EQ(sessions.ended().size(), 1);
     EXPECT_EQ(sessions.ended()[0].target, kHome);
-    EXPECT_TRUE(sessions.ended()[0].reason.now().startsWith("Connection failed (session)"));
+    EXPECT_TRUE(sessions.ended()[0].reason.to_string().startsWith("Connection failed (session)"));
     EXPECT_EQ(sessions.ended()[0].details, "session/session: broken");
-    EXPECT_EQ(stage.pages().back(), Page::Sessions) << "the user is looking at the other session";
+    EXPECT_EQ(navigator.pages().back(), Page::Sessions) << "the user is looking at the other session";
     EXPECT_TRUE(notice().ends_with("has ended. The home page says why.")) << notice();
     EXPECT_TRUE(failures.empty());
 
@@ -393,10 +396,11 @@ TEST_F(ConnectorTest, ShowsTheHomePageWhenTheHostEndsTheSession) {
     library.answer<call::connect_v2>(
         {.error = {{bridge::ConnectErrorKind::Rendezvous, "rendezvous", "host refused: dismissed"}}});
     result(connector.reconnect_session_tab(6));
-    EXPECT_EQ(stage.pages(), std::vector{Page::Home});
+    EXPECT_EQ(navigator.pages(), std::vector{Page::Home});
     EXPECT_EQ(sessions.active(), nullptr) << "otherwise the user could type into the other computer";
     ASSERT_EQ(sessions.ended().size(), 1);
-    EXPECT_TRUE(sessions.ended()[0].reason.now().startsWith("The person at the remote computer has ended"));
+    EXPECT_TRUE(
+        sessions.ended()[0].reason.to_string().startsWith("The person at the remote computer has ended"));
     EXPECT_FALSE(sessions.ended()[0].refused_until.hasExpired());
 
     accept(7);
@@ -431,7 +435,7 @@ TEST_F(ConnectorTest, AttemptsToLoadTheProfileWithoutANetworkDontCount) {
         {.error = {{{}, "pop_selector", "no relay has answered"}}});
     sessions.open_session_tab({.session = 5, .label = kOffice, .target = kOffice});
     const auto reconnected = connector.reconnect_session_tab(5);
-    ASSERT_TRUE(wait_until([&] { return library.asked<call::quillomar_probe_active_pop>().size() > 5; }));
+    ASSERT_TRUE(wait_until([&] { return library.calls<call::quillomar_probe_active_pop>().size() > 5; }));
     EXPECT_FALSE(reconnected.isFinished());
     hosts_status = 200;
     hosts_reply = R"({"id":"ada"})";
@@ -483,7 +487,7 @@ TEST_F(ConnectorTest, ReportsTheFileOfAnUnreadableDeviceKey) {
     library.answer_always<call::client_identity_load_or_create>(
         {.error = {{bridge::ConnectErrorKind::Identity, "identity_load_failed", "wrong length"}}});
     EXPECT_EQ(connect(kOffice), Stop);
-    EXPECT_EQ(std::get<0>(library.asked<call::client_identity_load_or_create>().back()),
+    EXPECT_EQ(std::get<0>(library.calls<call::client_identity_load_or_create>().back()),
               "/home/bob/device.key");
     EXPECT_NE(notice().find("/home/bob/device.key (wrong length)"), std::string::npos);
 }

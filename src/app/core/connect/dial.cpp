@@ -9,9 +9,9 @@
 #include "app/core/common/common_texts.h"
 #include "app/core/common/connect_diagnostics.h"
 #include "app/core/common/coroutine.h"
+#include "app/core/common/future_timeout.h"
 #include "app/core/common/logged_name.h"
-#include "app/core/common/stage.h"
-#include "app/core/common/within.h"
+#include "app/core/common/navigator.h"
 #include "app/core/connect/connector.h"
 #include "app/core/session/session_registry.h"
 #include "base/clock.h"
@@ -67,69 +67,72 @@ bool is_final(Kind kind) {
 
 }  // namespace
 
-QFuture<Connector::Dialled> Connector::dial(Wish wish, Asker asker) {
-    if (!is_device_id(wish.target) && wish.direct_address.isEmpty()) {
-        const auto refused = co_await refused_by_account(wish, asker);
+QFuture<Connector::DialResult> Connector::dial(ConnectRequest request, RequestContext request_context) {
+    if (!is_device_id(request.target) && request.direct_address.isEmpty()) {
+        const auto refused = co_await check_account_access(request, request_context);
         if (refused) co_return fail(*refused);
     }
     // Each account has its own keys.
-    const auto person = co_await account_.require_profile();
-    if (!is_current(asker)) co_return fail(Refusal());
-    if (!person) co_return fail(co_await failed_request(wish, asker, person.error()));
-    const auto identity = co_await load_identity(wish.target);
+    const auto profile = co_await account_.require_profile();
+    if (!is_current(request_context)) co_return fail(Refusal());
+    if (!profile) co_return fail(co_await failed_request(request, request_context, profile.error()));
+    const auto identity = co_await load_identity(request.target);
     if (!identity) co_return fail(identity.error());
     const auto pop_selector = co_await library_.ask<call::pop_selector_config_dto_default>();
-    if (!is_current(asker)) co_return fail(Refusal());
+    if (!is_current(request_context)) co_return fail(Refusal());
 
-    const std::uint64_t began = base::unix_time_us();
+    const std::uint64_t started_at = base::unix_time_us();
     bridge::ConnectParams params;
-    params.host_id = wish.target.toStdString();
+    params.host_id = request.target.toStdString();
     params.identity = *identity;
-    if (!wish.direct_address.isEmpty()) params.direct_addr = wish.direct_address.toStdString();
+    if (!request.direct_address.isEmpty()) params.direct_addr = request.direct_address.toStdString();
     if (pop_selector) params.pop_selector = *pop_selector;
-    params.client_time_ms = static_cast<std::int64_t>(began / 1000);
+    params.client_time_ms = static_cast<std::int64_t>(started_at / 1000);
     params.preferred_width = connect_view_size(view_size.width());
     params.preferred_height = connect_view_size(view_size.height());
-    params.connect_rv2_required = person->connect_rv2_required;
+    params.connect_rv2_required = profile->connect_rv2_required;
 
-    const auto result = co_await connect_in_two_attempts(params, asker);
+    const auto result = co_await connect_in_two_attempts(params, request_context);
     if (!result.session || result.error) {
-        if (!is_current(asker)) co_return fail(Refusal());
-        const auto refusal = co_await refusal_of(wish, asker, classify_connect_failure(result.error), began);
+        if (!is_current(request_context)) co_return fail(Refusal());
+        const auto refusal =
+            co_await refusal_of(request, request_context, classify_connect_failure(result.error), started_at);
         co_return fail(refusal);
     }
     const std::int64_t session = result.session->id;
-    if (!sessions_.is_current_detach_generation(asker.detach_generation, session)) co_return fail(Refusal());
-    if (!is_current(asker)) {
+    if (!sessions_.is_current_detach_generation(request_context.detach_generation, session))
+        co_return fail(Refusal());
+    if (!is_current(request_context)) {
         sessions_.disconnect_detached_session(session);
         co_return fail(Refusal());
     }
-    warn_host_version_once_per_day(wish.target, began);
+    warn_host_version_once_per_day(request.target, started_at);
     co_return session;
 }
 
 /// Asks the account service for permission to connect to a device that has no device id. Returns std::nullopt
 /// if it is granted.
-QFuture<std::optional<Connector::Refusal>> Connector::refused_by_account(Wish wish, Asker asker) {
-    const auto allowed =
-        co_await library_.ask<call::account_can_connect>(asker.account, wish.target.toStdString());
+QFuture<std::optional<Connector::Refusal>> Connector::check_account_access(ConnectRequest request,
+                                                                           RequestContext request_context) {
+    const auto allowed = co_await library_.ask<call::account_can_connect>(request_context.account,
+                                                                          request.target.toStdString());
     Refusal refusal;
-    if (!is_current(asker)) co_return refusal;
+    if (!is_current(request_context)) co_return refusal;
     if (allowed.value && !allowed.error) co_return std::nullopt;
-    account_.handle_account_bridge_error(allowed.error, asker.generation);
+    account_.handle_account_bridge_error(allowed.error, request_context.generation);
     if (account_.note_client_version_unsupported(allowed.error)) {
         refusal.text = kVersionNoLongerSupported;
         co_return refusal;
     }
     log_warn("connect", fmt::format("connect refused before dialing: account ACL code={} host={}",
                                     allowed.error ? allowed.error->code : "acl_denied",
-                                    wish.target.left(kShownOfTarget).toStdString()));
-    const bool is_listed = wish.device || wish.tab;
+                                    request.target.left(kShownOfTarget).toStdString()));
+    const bool is_listed = request.device || request.tab;
     if (allowed.error ? allowed.error->code == "not_found" : !is_listed) {
-        refusal.text = Words(kNameNotFound, {wish.label});
+        refusal.text = LocalizedText(kNameNotFound, {request.label});
     } else if (allowed.error) {
         const AccountApiError error{.error = allowed.error->code};
-        refusal = co_await failed_request(wish, asker, error);
+        refusal = co_await failed_request(request, request_context, error);
     } else {
         const bridge::ConnectErrorInfo denied{bridge::ConnectErrorKind::AuthorizationDenied, "acl_denied",
                                               "account ACL: can_connect=false"};
@@ -140,9 +143,10 @@ QFuture<std::optional<Connector::Refusal>> Connector::refused_by_account(Wish wi
 }
 
 /// Returns the refusal for a failed request to the account service.
-QFuture<Connector::Refusal> Connector::failed_request(Wish wish, Asker asker, AccountApiError error) {
+QFuture<Connector::Refusal> Connector::failed_request(ConnectRequest request, RequestContext request_context,
+                                                      AccountApiError error) {
     Refusal refusal{.outcome = ConnectOutcome::Failed, .text = service_error_text(error)};
-    if (wish.tab) refusal.is_offline = !co_await reaches_a_relay(asker);
+    if (request.tab) refusal.is_offline = !co_await reaches_a_relay(request_context);
     co_return refusal;
 }
 
@@ -154,74 +158,75 @@ QFuture<std::expected<bridge::ClientIdentity, Connector::Refusal>> Connector::lo
     log_error("connect", fmt::format("connect failed before dialing: identity code={} message={} host={}",
                                      error.code, error.message, target.left(kShownOfTarget).toStdString()));
     Refusal refusal;
-    refusal.text =
-        Words(kIdentityLoadFailed, {QString::fromStdString(file), QString::fromStdString(error.message)});
+    refusal.text = LocalizedText(kIdentityLoadFailed,
+                                 {QString::fromStdString(file), QString::fromStdString(error.message)});
     co_return fail(refusal);
 }
 
 /// Repeats an attempt that has failed quickly, because the cause may be temporary. After a slow failure, such
 /// as a computer that is off, the user doesn't have to wait twice.
-QFuture<bridge::ConnectResult> Connector::connect_in_two_attempts(bridge::ConnectParams params, Asker asker) {
+QFuture<bridge::ConnectResult> Connector::connect_in_two_attempts(bridge::ConnectParams params,
+                                                                  RequestContext request_context) {
     for (int attempt = 1;; ++attempt) {
-        const std::uint64_t began = base::unix_time_us();
+        const std::uint64_t started_at = base::unix_time_us();
         QElapsedTimer time;
         time.start();
-        const std::int64_t keys = controller_key_session(asker);
+        const std::int64_t keys = controller_key_session(request_context);
         const auto result = co_await library_.ask<call::connect_v2>(params, keys);
         if (result.session && !result.error) co_return result;
         // The app may move the controller key to another storage once, when it starts. That cancels a
         // signature in progress, although the user hasn't cancelled anything.
-        const std::int64_t keys_now = controller_key_session(asker);
+        const std::int64_t keys_now = controller_key_session(request_context);
         const bool key_has_moved = keys_now >= 0 && keys_now != keys;
         const bool may_pass = key_has_moved || !is_final(classify_connect_failure(result.error).kind);
         const bool again =
-            attempt == 1 && time.elapsed() < quick_failure.count() && is_current(asker) && may_pass;
-        log_connect_attempt_failure(result, params.host_id, began,
+            attempt == 1 && time.elapsed() < quick_failure.count() && is_current(request_context) && may_pass;
+        log_connect_attempt_failure(result, params.host_id, started_at,
                                     fmt::format("attempt={}{}", attempt, again ? " retrying" : ""));
         if (!again) co_return result;
     }
 }
 
 /// Keys that have been wiped since the user's request must not sign for it.
-std::int64_t Connector::controller_key_session(const Asker& asker) const {
+std::int64_t Connector::controller_key_session(const RequestContext& request_context) const {
     const ControllerKeys& keys = account_.controller_keys;
-    return keys.wipes() == asker.key_wipes ? keys.session_or_none() : -1;
+    return keys.wipe_count() == request_context.key_wipes ? keys.signing_session() : -1;
 }
 
 QFuture<void> Connector::log_connect_attempt_failure(bridge::ConnectResult result, std::string target,
-                                                     std::uint64_t began, std::string attempt) {
+                                                     std::uint64_t started_at, std::string attempt) {
     const auto snapshot = co_await library_.ask<call::connection_diagnostics_snapshot_json>();
     const ConnectFailure failure = classify_connect_failure(result.error);
     log_warn("connect", fmt::format("connect failed kind={} code={} class={} host={} message={} trace={} {}",
                                     result.error ? logged_name(result.error->kind) : "none", failure.code,
                                     logged_name(failure.kind), target.substr(0, kShownOfTarget),
                                     result.error ? result.error->message : "",
-                                    connect_trace(snapshot.value_or(""), began), attempt));
+                                    connect_trace(snapshot.value_or(""), started_at), attempt));
 }
 
 /// Finds out what the user must know about a failure, and whether another attempt may help.
-QFuture<Connector::Refusal> Connector::refusal_of(Wish wish, Asker asker, ConnectFailure failure,
-                                                  std::uint64_t began) {
+QFuture<Connector::Refusal> Connector::refusal_of(ConnectRequest request, RequestContext request_context,
+                                                  ConnectFailure failure, std::uint64_t started_at) {
     Refusal refusal;
     // Without a network, every computer seems to be unreachable.
     const bool may_be_offline = failure.kind == Kind::HostUnreachable || failure.kind == Kind::Network ||
                                 failure.kind == Kind::PopUnavailable;
-    if (may_be_offline && wish.direct_address.isEmpty()) {
-        refusal.is_offline = !co_await reaches_a_relay(asker);
+    if (may_be_offline && request.direct_address.isEmpty()) {
+        refusal.is_offline = !co_await reaches_a_relay(request_context);
         if (refusal.is_offline && failure.kind == Kind::HostUnreachable) failure.kind = Kind::PopUnavailable;
     }
     refusal.text = connect_failure_text(failure);
     refusal.failure = failure;
     switch (failure.kind) {
         case Kind::HostAuthorizationDenied:
-            refusal.is_by_host = true;
-            refusal.text = Words(kNotAuthorized, {wish.label});
+            refusal.rejected_by_host = true;
+            refusal.text = LocalizedText(kNotAuthorized, {request.label});
             break;
         case Kind::HostUpgradeRequired: refusal.failure.reset(); break;
         case Kind::HostBelowVersionFloor: {
             const auto snapshot = co_await library_.ask<call::connection_diagnostics_snapshot_json>();
             refusal.text = host_version_too_old_text(
-                parse_host_version_verdict(snapshot.value_or(""), wish.target, began));
+                parse_host_version_verdict(snapshot.value_or(""), request.target, started_at));
             refusal.failure.reset();
             break;
         }
@@ -234,34 +239,35 @@ QFuture<Connector::Refusal> Connector::refusal_of(Wish wish, Asker asker, Connec
 }
 
 /// Measures the relays again, which also updates the status bar.
-QFuture<bool> Connector::reaches_a_relay(Asker asker) {
-    const auto measured = co_await library_.ask<call::quillomar_probe_active_pop>(asker.account);
+QFuture<bool> Connector::reaches_a_relay(RequestContext request_context) {
+    const auto measured = co_await library_.ask<call::quillomar_probe_active_pop>(request_context.account);
     co_return !measured.error;
 }
 
-QFuture<void> Connector::show_not_authorized_dialog(Words text) {
+QFuture<void> Connector::show_not_authorized_dialog(LocalizedText text) {
     const std::int64_t generation = account_.session_generation();
     const Question question{
         .title = kNotAuthorizedTitle, .text = text, .yes = kOpenTrustCenter, .no = kCancel};
-    const bool open = co_await stage_.ask(question);
-    if (open && generation == account_.session_generation()) stage_.show(Page::TrustCenter);
+    const bool open = co_await navigator_.ask(question);
+    if (open && generation == account_.session_generation()) navigator_.show(Page::TrustCenter);
 }
 
 /// Waits for the host's version, which the library finds out only after the session has started.
-QFuture<void> Connector::warn_host_version_once_per_day(QString target, std::uint64_t began) {
+QFuture<void> Connector::warn_host_version_once_per_day(QString target, std::uint64_t started_at) {
     const std::int64_t generation = account_.session_generation();
     std::optional<HostVersionVerdict> verdict;
     QElapsedTimer time;
     time.start();
     while (!verdict) {
         const auto snapshot = co_await library_.ask<call::connection_diagnostics_snapshot_json>();
-        verdict = parse_host_version_verdict(snapshot.value_or(""), target, began);
+        verdict = parse_host_version_verdict(snapshot.value_or(""), target, started_at);
         if (!verdict && time.hasExpired(kVerdictTime.count())) co_return;
-        if (!verdict) co_await after(kVerdictPause);
+        if (!verdict) co_await delay(kVerdictPause);
     }
     if (verdict->refused || generation != account_.session_generation()) co_return;
     if (!host_versions_.mark_host_version_warned(target, QDate::currentDate())) co_return;
-    stage_.tell(Notice{.text = host_version_too_old_text(verdict), .time = std::chrono::seconds(10)});
+    navigator_.show_notice(
+        Notice{.text = host_version_too_old_text(verdict), .time = std::chrono::seconds(10)});
 }
 
 }  // namespace quillomar::app

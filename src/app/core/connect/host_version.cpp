@@ -35,7 +35,7 @@ std::optional<HostVersionVerdict> parse_host_version_verdict(std::string_view di
     return HostVersionVerdict{newest->fields["reported"], required, decision == "refuse"};
 }
 
-Words host_version_too_old_text(const std::optional<HostVersionVerdict>& verdict) {
+LocalizedText host_version_too_old_text(const std::optional<HostVersionVerdict>& verdict) {
     const QString required = QString::fromStdString(verdict ? verdict->required : std::string(kOldestHost));
     if (!verdict || verdict->reported.empty()) return {kTooOldUnknown, {required}};
     return {kTooOld, {QString::fromStdString(verdict->reported), required}};

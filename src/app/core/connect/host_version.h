@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 
 /// Warnings about hosts that are too old for this app. The client library rejects them, or connects and
 /// reports their version.
@@ -24,7 +24,7 @@ std::optional<HostVersionVerdict> parse_host_version_verdict(std::string_view di
                                                              const QString& host, std::uint64_t since_us);
 
 /// Without a verdict, the text only states the oldest version that this app supports.
-Words host_version_too_old_text(const std::optional<HostVersionVerdict>& verdict);
+LocalizedText host_version_too_old_text(const std::optional<HostVersionVerdict>& verdict);
 
 /// Limits warnings to one per host and day.
 class HostVersionWarnings {

@@ -15,8 +15,8 @@ constexpr Text kSignInFirst{u"Please sign in first", u"请先登录", u"請先�
 
 }  // namespace
 
-Words typed_target_problem(const QString& typed, bool signed_in) {
-    const QString target = as_target(typed);
+LocalizedText typed_target_problem(const QString& typed, bool signed_in) {
+    const QString target = normalize_target(typed);
     if (target.isEmpty()) return kNothingTyped;
     if (target.startsWith(u'0') && access_id_of(u'1' + target.mid(1))) return kLeadingZero;
     if (signed_in) return {};

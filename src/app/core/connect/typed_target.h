@@ -1,10 +1,10 @@
 #pragma once
 
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 
 namespace quillomar::app {
 
 /// Returns what is wrong with a typed target, before any request is sent. Empty if it seems valid.
-Words typed_target_problem(const QString& typed, bool signed_in);
+LocalizedText typed_target_problem(const QString& typed, bool signed_in);
 
 }  // namespace quillomar::app

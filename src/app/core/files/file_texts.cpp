@@ -73,7 +73,7 @@ int system_error_in(const QString& message) {
 
 }  // namespace
 
-Words file_error_text(const std::optional<bridge::ConnectErrorInfo>& error) {
+LocalizedText file_error_text(const std::optional<bridge::ConnectErrorInfo>& error) {
     if (!error) return kFailed;
     if (error->code == "permission_denied") return kPermissionDenied;
     if (error->code == "path_denied") return kPathDenied;

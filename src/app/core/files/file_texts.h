@@ -3,7 +3,7 @@
 #include <QString>
 #include <optional>
 
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 #include "client/bridge/connect_records.h"
 
 /// Texts of the file panel.
@@ -13,7 +13,7 @@ namespace bridge = client::bridge;
 
 /// Returns what users see of an error of the client library. Never contains the library's own message, unless
 /// it comes from the operating system.
-Words file_error_text(const std::optional<bridge::ConnectErrorInfo>& error);
+LocalizedText file_error_text(const std::optional<bridge::ConnectErrorInfo>& error);
 /// Returns a size such as "1.5 KB".
 QString format_file_size(std::int64_t bytes);
 /// Returns the local time, such as "2027-01-31 08:05", or "-" if the time is unknown.

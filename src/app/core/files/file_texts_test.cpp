@@ -57,18 +57,18 @@ TEST(FileTextsTest, ErrorsAreReportedInTheUsersLanguage) {
          "檔案操作失敗"},
     };
     for (const Case& one : cases) {
-        const Words text =
+        const LocalizedText text =
             file_error_text(bridge::ConnectErrorInfo{.code = one.code, .message = one.message});
         const std::pair<Language, const char*> expected[] = {{Language::English, one.english},
                                                              {Language::SimplifiedChinese, one.simplified},
                                                              {Language::TraditionalChinese, one.traditional}};
         for (const auto& [language, in_language] : expected) {
             set_language(language);
-            EXPECT_EQ(text.now(), in_language);
+            EXPECT_EQ(text.to_string(), in_language);
         }
     }
     set_language(Language::English);
-    EXPECT_EQ(file_error_text(std::nullopt).now(), "Action failed");
+    EXPECT_EQ(file_error_text(std::nullopt).to_string(), "Action failed");
 }
 
 }  // namespace

@@ -26,8 +26,9 @@ bool is_over(State state) {
 /// Returns 0 if the transfer has just started, because it may continue an interrupted one.
 double bytes_per_second(const bridge::FileTransferStatus& before, const bridge::FileTransferStatus& now) {
     if (before.state == State::Queued) return 0;
-    constexpr std::int64_t kLongest = 1LL << 31;
-    const std::int64_t ms = std::clamp<std::int64_t>(now.updated_at_ms - before.updated_at_ms, 1, kLongest);
+    constexpr std::int64_t kMaxElapsedMs = 1LL << 31;
+    const std::int64_t ms =
+        std::clamp<std::int64_t>(now.updated_at_ms - before.updated_at_ms, 1, kMaxElapsedMs);
     const std::int64_t bytes = std::max<std::int64_t>(now.bytes_done - before.bytes_done, 0);
     return static_cast<double>(bytes) * 1000 / static_cast<double>(ms);
 }
@@ -35,8 +36,8 @@ double bytes_per_second(const bridge::FileTransferStatus& before, const bridge::
 /// Runs on another thread, because the disk can be slow.
 QFuture<Outcome<bridge::ConnectErrorInfo>> create_local_folder(const std::filesystem::path& folder) {
     return QtConcurrent::run([folder]() -> Outcome<bridge::ConnectErrorInfo> {
-        constexpr mode_t kAsTheUmaskSays = 0777;
-        const auto created = base::create_folders(folder, kAsTheUmaskSays);
+        constexpr mode_t kAllPermissions = 0777;
+        const auto created = base::create_folders(folder, kAllPermissions);
         if (created) return {};
         return fail(bridge::ConnectErrorInfo{.code = "io",
                                              .message = folder.string() + ": " + created.error().message()});

@@ -41,7 +41,7 @@ class PullQueueTest : public ::testing::Test {
     /// Returns the requested downloads as "remote path -> local path", relative to the test's folder.
     std::vector<std::string> pulled() const {
         std::vector<std::string> all;
-        for (const auto& [session, root, path, folder, name, size] : library.asked<Start>()) {
+        for (const auto& [session, root, path, folder, name, size] : library.calls<Start>()) {
             const std::filesystem::path local = std::filesystem::relative(folder, here.path()) / name;
             all.push_back(fmt::format("{} -> {}", path, local.string()));
         }
@@ -50,7 +50,7 @@ class PullQueueTest : public ::testing::Test {
     /// Returns the ids of the transfers whose status was requested since the last call.
     std::vector<std::int64_t> asked_for() {
         std::vector<std::int64_t> ids;
-        const auto all = library.asked<Status>();
+        const auto all = library.calls<Status>();
         for (; asked_ < all.size(); ++asked_) ids.push_back(std::get<0>(all[asked_]));
         return ids;
     }
@@ -76,7 +76,7 @@ TEST_F(PullQueueTest, DownloadsFoldersRecursively) {
     EXPECT_EQ(queue.transfers().back().name, "docs/sub/d");
     EXPECT_TRUE(std::filesystem::is_directory(here / "docs/sub/empty"));
     EXPECT_THAT(failures(), IsEmpty());
-    EXPECT_EQ(library.asked<List>()[1], std::tuple(7, "shared", "docs", 48, 48, true));
+    EXPECT_EQ(library.calls<List>()[1], std::tuple(7, "shared", "docs", 48, 48, true));
 }
 
 TEST_F(PullQueueTest, SkipsAFolderThatCantBeListedCompletely) {
@@ -96,7 +96,7 @@ TEST_F(PullQueueTest, RejectsNamesThatLeadOutOfTheFolder) {
         EXPECT_EQ(failures().back(), name + ": path_denied");
         EXPECT_TRUE(std::filesystem::is_empty(here.path())) << name;
     }
-    EXPECT_TRUE(library.asked<List>().empty());
+    EXPECT_TRUE(library.calls<List>().empty());
 
     // Subfolders are refused, too. The rest is downloaded anyway.
     library.answer_always<Start>({.status = transfer(1, State::Queued)});
@@ -146,7 +146,7 @@ TEST_F(PullQueueTest, ListsSeveralFoldersAtTheSameTime) {
     std::vector<bridge::FileEntryInfo> folders;
     for (int i = 0; i < 10; ++i) folders.push_back(entry("docs/" + std::to_string(i), Kind::Directory));
     library.answer<List>(page(folders));
-    ASSERT_TRUE(wait_until([&] { return library.asked<List>().size() == 9; }));
+    ASSERT_TRUE(wait_until([&] { return library.calls<List>().size() == 9; }));
     for (int i = 0; i < 10; ++i) library.answer<List>(page({entry("docs/" + std::to_string(i) + "/file")}));
     result(pulled_all);
     EXPECT_EQ(pulled().size(), 10U);
@@ -189,10 +189,10 @@ TEST_F(PullQueueTest, ContinuesDownloadsInTheNextSession) {
     library.answer<Start>({.status = anew});
     library.answer<List>(page({entry("docs/a")}));
     library.answer<Start>({.status = anew});
-    ASSERT_TRUE(wait_until([&] { return library.asked<Start>().size() == 5; }));
+    ASSERT_TRUE(wait_until([&] { return library.calls<Start>().size() == 5; }));
     EXPECT_THAT(pulled(), ElementsAre("file 1 -> ./file 1", "file 2 -> ./file 2", "file 3 -> ./file 3",
                                       "file 2 -> ./file 2", "docs/a -> docs/a"));
-    EXPECT_EQ(std::get<0>(library.asked<Start>().back()), 8);
+    EXPECT_EQ(std::get<0>(library.calls<Start>().back()), 8);
     ASSERT_TRUE(wait_until([&] { return queue.transfers().size() == 4; }));
     EXPECT_THAT(failures(), IsEmpty());
 }
@@ -205,7 +205,7 @@ TEST_F(PullQueueTest, CancelsAQueuedTransfer) {
     library.answer<Status>({.status = transfer(1, State::Queued, 0, 1000, 200)});
     library.answer<Status>({.status = transfer(3, State::Cancelled, 0, 1000, 200)});
     ASSERT_TRUE(wait_until([&] { return queue.transfers()[2].status.state == State::Cancelled; }));
-    EXPECT_EQ(library.asked<call::session_cancel_file_transfer>()[0], std::tuple(7, 3));
+    EXPECT_EQ(library.calls<call::session_cancel_file_transfer>()[0], std::tuple(7, 3));
     EXPECT_THAT(asked_for(), ElementsAre(1, 3));
 }
 

@@ -105,7 +105,7 @@ void RemoteFiles::pull_selection() {
     queue_.pull(std::move(items), destination_, show_hidden_);
 }
 
-void RemoteFiles::set_error(const Words& error) {
+void RemoteFiles::set_error(const LocalizedText& error) {
     error_ = error;
     Q_EMIT changed();
 }

@@ -4,7 +4,7 @@
 #include <filesystem>
 #include <set>
 
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 #include "app/core/files/pull_queue.h"
 
 namespace quillomar::app {
@@ -20,7 +20,7 @@ class RemoteFiles : public QObject {
     const std::optional<bridge::FileOpenInfo>& open_info() const { return open_info_; }
     bool opening() const { return opening_; }
     /// Returns the latest error. Cleared by the next action.
-    const Words& error() const { return error_; }
+    const LocalizedText& error() const { return error_; }
 
     // The current folder
 
@@ -55,14 +55,14 @@ class RemoteFiles : public QObject {
  private:
     QFuture<void> open_file_panel();
     QFuture<void> load_listing(std::int32_t offset);
-    void set_error(const Words& error);
+    void set_error(const LocalizedText& error);
 
     Library& library_;
     const RemoteSession& session_;
     PullQueue& queue_;
     std::optional<bridge::FileOpenInfo> open_info_;
     bool opening_ = false;
-    Words error_;
+    LocalizedText error_;
 
     std::string path_;
     std::vector<bridge::FileEntryInfo> entries_;

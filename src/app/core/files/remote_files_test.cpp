@@ -49,8 +49,8 @@ TEST_F(RemoteFilesTest, LoadsAFolderPageByPage) {
     wait_for_listing();
     EXPECT_EQ(names(), (std::vector<std::string>{"a", "docs", "z"}));
     EXPECT_FALSE(files.has_more());
-    ASSERT_EQ(library.asked<List>().size(), 2U);
-    EXPECT_EQ(std::get<3>(library.asked<List>()[1]), 48);
+    ASSERT_EQ(library.calls<List>().size(), 2U);
+    EXPECT_EQ(std::get<3>(library.calls<List>()[1]), 48);
 }
 
 TEST_F(RemoteFilesTest, IgnoresALateListingOfAnotherFolder) {
@@ -70,32 +70,32 @@ TEST_F(RemoteFilesTest, DownloadsTheSelectionInOrder) {
     EXPECT_FALSE(files.can_pull());
     for (const int i : {3, 2, 1, 3}) files.tap(files.entries()[i]);
     files.pull_selection();
-    EXPECT_EQ(files.error().now(), "Choose a folder to save to first");
-    EXPECT_TRUE(library.asked<Start>().empty());
+    EXPECT_EQ(files.error().to_string(), "Choose a folder to save to first");
+    EXPECT_TRUE(library.calls<Start>().empty());
 
     files.set_destination(here.path());
-    EXPECT_EQ(files.error().now(), "");
+    EXPECT_EQ(files.error().to_string(), "");
     library.answer_always<Start>({.status = transfer(1, bridge::FileTransferStateDto::Queued)});
     files.pull_selection();
-    ASSERT_TRUE(wait_until([&] { return library.asked<List>().size() == 2; }));
+    ASSERT_TRUE(wait_until([&] { return library.calls<List>().size() == 2; }));
     files.pull_selection();  // the download is still in progress
     library.answer<List>(page({entry("docs/d")}));
     ASSERT_TRUE(wait_until([&] { return !files.pulling(); }));
-    std::vector<std::string> asked;
-    for (const auto& each : library.asked<Start>()) asked.push_back(std::get<2>(each));
-    EXPECT_EQ(asked, (std::vector<std::string>{"docs/d", "b"})) << "in the order of the list";
+    std::vector<std::string> calls;
+    for (const auto& each : library.calls<Start>()) calls.push_back(std::get<2>(each));
+    EXPECT_EQ(calls, (std::vector<std::string>{"docs/d", "b"})) << "in the order of the list";
 }
 
 TEST_F(RemoteFilesTest, ReopensTheFilesInANewSession) {
     library.answer<call::session_file_open>({.error = {{{}, "invalid_session", ""}}});
     ASSERT_TRUE(wait_until([&] { return !files.opening(); }));
-    EXPECT_EQ(files.error().now(), "The session has ended. Please connect again");
+    EXPECT_EQ(files.error().to_string(), "The session has ended. Please connect again");
     shown.session.set_session(8);
     EXPECT_TRUE(files.opening());
     library.answer<call::session_file_open>(opened(false));
     ASSERT_TRUE(wait_until([&] { return !files.opening(); }));
-    EXPECT_EQ(files.error().now(), "");
-    EXPECT_TRUE(library.asked<List>().empty()) << "the host doesn't allow browsing";
+    EXPECT_EQ(files.error().to_string(), "");
+    EXPECT_TRUE(library.calls<List>().empty()) << "the host doesn't allow browsing";
 }
 
 }  // namespace

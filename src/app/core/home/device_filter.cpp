@@ -32,8 +32,8 @@ bool is_listed_device(const DeviceListItem& device, const std::set<NameAndOwner>
     return !hosts.contains({device.hostname, device.owner_user_id});
 }
 
-bool belongs_to(const DeviceListItem& device, const std::string& person) {
-    return device.owner_user_id == person || (device.owner && device.owner->id == person);
+bool belongs_to(const DeviceListItem& device, const std::string& user_id) {
+    return device.owner_user_id == user_id || (device.owner && device.owner->id == user_id);
 }
 
 int count(const Devices& devices, DeviceOs platform) {
@@ -46,7 +46,7 @@ int count(const Devices& devices, DeviceOs platform) {
 }  // namespace
 
 FilteredDevices filter_devices(const std::vector<DeviceListItem>& devices, const DeviceFilter& filter,
-                               const std::set<std::string>& favourites, const std::string& person) {
+                               const std::set<std::string>& favourites, const std::string& user_id) {
     const auto hosts = names_of_hosts(devices);
     Devices listed;
     for (const DeviceListItem& device : devices)
@@ -56,7 +56,7 @@ FilteredDevices filter_devices(const std::vector<DeviceListItem>& devices, const
         std::ranges::copy_if(listed, std::back_inserter(some), wanted);
         return some;
     };
-    const Devices mine = those([&](const auto* device) { return belongs_to(*device, person); });
+    const Devices mine = those([&](const auto* device) { return belongs_to(*device, user_id); });
 
     FilteredDevices result{.filter = filter, .offers_all = mine.size() < listed.size()};
     HomeDeviceTab& group = result.filter.group;

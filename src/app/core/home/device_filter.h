@@ -32,9 +32,9 @@ struct FilteredDevices {
     std::vector<Platform> platforms = {};  ///< All, and each platform that occurs
     std::vector<const client::bridge::DeviceListItem*> shown = {};
 };
-/// `favourites` contains ids of devices. `person` is the signed-in user's id.
+/// `favourites` contains ids of devices. `user_id` is the signed-in user's id.
 FilteredDevices filter_devices(const std::vector<client::bridge::DeviceListItem>& devices,
                                const DeviceFilter& filter, const std::set<std::string>& favourites,
-                               const std::string& person);
+                               const std::string& user_id);
 
 }  // namespace quillomar::app

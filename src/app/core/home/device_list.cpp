@@ -1,13 +1,13 @@
 #include "app/core/home/device_list.h"
 
+#include "app/core/account/account_dialogs.h"
 #include "app/core/account/account_errors.h"
-#include "app/core/account/account_questions.h"
 #include "app/core/account/account_session_manager.h"
 #include "app/core/account/registration.h"
 #include "app/core/account/service_error_text.h"
 #include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
-#include "app/core/common/within.h"
+#include "app/core/common/future_timeout.h"
 #include "app/core/connect/account_hosts.h"
 #include "app/core/home/token_expiry.h"
 #include "base/environment.h"
@@ -29,7 +29,7 @@ constexpr Text kNotRegisteredNow{
 constexpr Text kNotRegistered{u"Automatic registration of this device failed", u"本机自动注册失败",
                               u"本機自動註冊失敗"};
 
-Words registration_notice_text(const std::optional<DeviceRegistrationResult>& registration) {
+LocalizedText registration_notice_text(const std::optional<DeviceRegistrationResult>& registration) {
     using State = DeviceRegistrationResult::State;
     if (!registration) return {};
     switch (registration->state) {
@@ -49,7 +49,7 @@ bool has_expired(const AccountApiError& error) {
 
 }  // namespace
 
-DeviceList::DeviceList(Library& library, AccountSessionManager& account, AccountQuestions& questions,
+DeviceList::DeviceList(Library& library, AccountSessionManager& account, AccountDialogs& questions,
                        Registration& registration)
     : library_(library), account_(account), questions_(questions), registration_(registration) {
     connect(&account_, &AccountSessionManager::signed_out, this, &DeviceList::forget);
@@ -70,7 +70,7 @@ QFuture<void> DeviceList::refresh_in_background() {
 
 QFuture<void> DeviceList::load() {
     const std::int64_t generation = account_.session_generation();
-    auto answers = co_await within(patience, ask_all());
+    auto answers = co_await with_timeout(timeout, request_all());
     if (generation != account_.session_generation()) co_return;
     if (!answers) {
         log_warn("device", "list not loaded: the account service doesn't respond");
@@ -101,7 +101,7 @@ QFuture<void> DeviceList::load() {
     }
 }
 
-QFuture<DeviceList::Answers> DeviceList::ask_all() {
+QFuture<DeviceList::Answers> DeviceList::request_all() {
     Answers answers;
     const auto fresh = co_await session_with_fresh_token(account_);
     if (!fresh) {
@@ -115,7 +115,7 @@ QFuture<DeviceList::Answers> DeviceList::ask_all() {
     answers.devices = co_await devices;
     answers.hosts = read_account_hosts(co_await hosts);
     // The list is complete without it, so a slow registration doesn't delay it.
-    const auto registered = within(std::chrono::milliseconds(500), registration);
+    const auto registered = with_timeout(std::chrono::milliseconds(500), registration);
     answers.registration = (co_await registered).value_or(std::nullopt);
     answers.own_ids = co_await ids_of_this_computer();
     co_return answers;
@@ -135,7 +135,7 @@ QFuture<std::set<std::string>> DeviceList::ids_of_this_computer() {
     co_return ids;
 }
 
-void DeviceList::end_load(Words error) {
+void DeviceList::end_load(LocalizedText error) {
     const bool in_background = !std::exchange(loading_, false);
     if (in_background && !error.empty()) return;
     error_ = std::move(error);

@@ -9,7 +9,7 @@
 #include "app/core/account/registration.h"
 #include "app/core/account/shared_work.h"
 #include "app/core/common/library.h"
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 #include "app/core/connect/connect_target.h"
 
 namespace quillomar::app {
@@ -19,14 +19,14 @@ inline constexpr Text kDevicesNotLoaded{u"Failed to load devices. Check your net
                                         u"设备加载失败。请检查网络后重试。",
                                         u"裝置載入失敗。請檢查網路後再試一次。"};
 
-class AccountQuestions;
+class AccountDialogs;
 class AccountSessionManager;
 
 /// The account's computers, as the account service listed them last. Empty while no user is signed in.
 class DeviceList : public QObject {
     Q_OBJECT
  public:
-    DeviceList(Library& library, AccountSessionManager& account, AccountQuestions& questions,
+    DeviceList(Library& library, AccountSessionManager& account, AccountDialogs& questions,
                Registration& registration);
 
     /// The devices without this computer, and all hosts with their access ids, both in the service's order.
@@ -38,12 +38,12 @@ class DeviceList : public QObject {
     /// Requests the list without showing it. If that fails, the list and its error stay as they are.
     QFuture<void> refresh_in_background();
     /// Returns the reason why the last load has failed, or an empty text.
-    const Words& error() const { return error_; }
+    const LocalizedText& error() const { return error_; }
     /// Returns the reason why other computers don't list this one, or an empty text.
-    const Words& registration_notice() const { return registration_notice_; }
+    const LocalizedText& registration_notice() const { return registration_notice_; }
 
     /// A load that takes longer has failed. Otherwise, "Retry" would wait for the same silent service.
-    std::chrono::milliseconds patience = std::chrono::seconds(15);
+    std::chrono::milliseconds timeout = std::chrono::seconds(15);
 
  Q_SIGNALS:
     void changed();
@@ -58,19 +58,19 @@ class DeviceList : public QObject {
         std::set<std::string> own_ids = {};
     };
     QFuture<void> load();
-    QFuture<Answers> ask_all();
+    QFuture<Answers> request_all();
     QFuture<std::set<std::string>> ids_of_this_computer();
-    void end_load(Words error);
+    void end_load(LocalizedText error);
     void forget();
 
     Library& library_;
     AccountSessionManager& account_;
-    AccountQuestions& questions_;
+    AccountDialogs& questions_;
     Registration& registration_;
     KnownComputers known_;
     bool loading_ = false;
-    Words error_;
-    Words registration_notice_;
+    LocalizedText error_;
+    LocalizedText registration_notice_;
     SharedWork<void> load_;
 };
 

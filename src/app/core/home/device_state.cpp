@@ -39,7 +39,7 @@ std::optional<DeviceBlockReason> device_block_reason_of(const client::bridge::De
     return std::nullopt;
 }
 
-Words device_block_badge(DeviceBlockReason reason) {
+LocalizedText device_block_badge(DeviceBlockReason reason) {
     switch (reason) {
         case DeviceBlockReason::ControllerUnavailable: return kCannotControl;
         case DeviceBlockReason::Unreachable: return kUnavailable;
@@ -49,7 +49,7 @@ Words device_block_badge(DeviceBlockReason reason) {
     return {};
 }
 
-Words device_block_explanation(DeviceBlockReason reason) {
+LocalizedText device_block_explanation(DeviceBlockReason reason) {
     switch (reason) {
         case DeviceBlockReason::ControllerUnavailable: return {};
         case DeviceBlockReason::Unreachable: return kNoConnectableHost;
@@ -68,10 +68,10 @@ QString device_id_text(const client::bridge::DeviceListItem& device) {
     return text;
 }
 
-Words device_presence_text(const client::bridge::DeviceListItem& device, base::UtcTime now) {
+LocalizedText device_presence_text(const client::bridge::DeviceListItem& device, base::UtcTime now) {
     if (device.host_online) return kOnline;
-    const auto& told = device.host_last_seen_at ? device.host_last_seen_at : device.last_seen_at;
-    const auto seen = told ? base::parse_rfc3339(*told) : std::nullopt;
+    const auto& last_seen = device.host_last_seen_at ? device.host_last_seen_at : device.last_seen_at;
+    const auto seen = last_seen ? base::parse_rfc3339(*last_seen) : std::nullopt;
     if (!seen) return kNeverSeen;
     const auto ago = now - *seen;
     const auto count = [](auto units) { return QStringList(QString::number(units.count())); };

@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 #include "base/rfc3339.h"
 #include "client/bridge/account_records.h"
 
@@ -16,14 +16,14 @@ enum class DeviceBlockReason { ControllerUnavailable, Unreachable, NoPermission,
 /// can't control others.
 std::optional<DeviceBlockReason> device_block_reason_of(const client::bridge::DeviceListItem& device,
                                                         bool can_control);
-Words device_block_badge(DeviceBlockReason reason);
+LocalizedText device_block_badge(DeviceBlockReason reason);
 /// Empty for ControllerUnavailable, because the page explains that elsewhere.
-Words device_block_explanation(DeviceBlockReason reason);
+LocalizedText device_block_explanation(DeviceBlockReason reason);
 
 /// Returns the device's id in groups of three characters.
 QString device_id_text(const client::bridge::DeviceListItem& device);
 
 /// Returns "Online", or when the device was last online.
-Words device_presence_text(const client::bridge::DeviceListItem& device, base::UtcTime now);
+LocalizedText device_presence_text(const client::bridge::DeviceListItem& device, base::UtcTime now);
 
 }  // namespace quillomar::app

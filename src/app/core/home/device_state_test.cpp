@@ -53,15 +53,16 @@ TEST(DeviceStateTest, DescribesWhenADeviceWasLastSeen) {
         {"some time ago", "Last seen unknown"}};
     set_language(Language::English);
     DeviceListItem device;
-    EXPECT_EQ(device_presence_text(device, now).now(), "Last seen unknown");
+    EXPECT_EQ(device_presence_text(device, now).to_string(), "Last seen unknown");
     for (const auto& [seen, text] : cases) {
         device.last_seen_at = seen;
-        EXPECT_EQ(device_presence_text(device, now).now(), text) << seen;
+        EXPECT_EQ(device_presence_text(device, now).to_string(), text) << seen;
     }
     device.host_last_seen_at = "2027-01-02T11:58:00Z";
-    EXPECT_EQ(device_presence_text(device, now).now(), "2 min ago") << "the host's time takes precedence";
+    EXPECT_EQ(device_presence_text(device, now).to_string(), "2 min ago")
+        << "the host's time takes precedence";
     device.host_online = true;
-    EXPECT_EQ(device_presence_text(device, now).now(), "Online");
+    EXPECT_EQ(device_presence_text(device, now).to_string(), "Online");
 }
 
 }  // namespace

@@ -55,7 +55,7 @@ UpdateLinkChoice choose_update_download_link(const std::optional<bridge::UpdateC
     return {download_origin() + "/download", false};
 }
 
-Words update_message(const RequiredUpdate::Prompt& prompt) {
+LocalizedText update_message(const RequiredUpdate::Prompt& prompt) {
     const auto& result = prompt.result;
     const QString current = result ? QString::fromStdString(result->current_version) : "";
     const QString latest = result ? QString::fromStdString(result->latest_version.value_or("")) : "";
@@ -63,6 +63,6 @@ Words update_message(const RequiredUpdate::Prompt& prompt) {
     return {prompt.required ? kMustUpgrade : kMayUpgrade, {current, latest}};
 }
 
-Words official_website_hint() { return {kOfficialWebsite, {QUrl(download_origin()).host()}}; }
+LocalizedText official_website_hint() { return {kOfficialWebsite, {QUrl(download_origin()).host()}}; }
 
 }  // namespace quillomar::app

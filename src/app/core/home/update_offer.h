@@ -1,7 +1,7 @@
 #pragma once
 
 #include "app/core/account/required_update.h"
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 
 /// Decides when to offer a newer version of the app, and provides the dialog's texts.
 namespace quillomar::app {
@@ -21,8 +21,8 @@ struct UpdateLinkChoice {
 };
 UpdateLinkChoice choose_update_download_link(const std::optional<bridge::UpdateCheckResult>& result);
 
-Words update_message(const RequiredUpdate::Prompt& prompt);
+LocalizedText update_message(const RequiredUpdate::Prompt& prompt);
 /// Shown after update_message() if the link isn't verified.
-Words official_website_hint();
+LocalizedText official_website_hint();
 
 }  // namespace quillomar::app

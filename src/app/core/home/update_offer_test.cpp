@@ -48,7 +48,7 @@ TEST_F(UpdateOfferTest, OffersNewerOfficialVersions) {
     const auto& prompt = check(newer("update_available"));
     ASSERT_TRUE(prompt);
     EXPECT_FALSE(prompt->required);
-    EXPECT_EQ(update_message(*prompt).now(), "You are on 4.1.36; the latest version is 4.2.0.");
+    EXPECT_EQ(update_message(*prompt).to_string(), "You are on 4.1.36; the latest version is 4.2.0.");
     const auto link = choose_update_download_link(prompt->result);
     EXPECT_EQ(link.url.toStdString(), kOrigin + "/download") << "a macOS disk image can't be used here";
     EXPECT_TRUE(link.verified);
@@ -61,7 +61,7 @@ TEST_F(UpdateOfferTest, RequiresAnUpdateBelowTheMinimumVersion) {
     const auto& prompt = check(newer("below_minimum"));
     ASSERT_TRUE(prompt);
     EXPECT_TRUE(prompt->required);
-    EXPECT_EQ(update_message(*prompt).now(),
+    EXPECT_EQ(update_message(*prompt).to_string(),
               "Version 4.1.36 is no longer supported. Upgrade to 4.2.0 to continue.");
 }
 
@@ -82,7 +82,7 @@ TEST_F(UpdateOfferTest, OffersNothingAfterASignOut) {
 
 TEST_F(UpdateOfferTest, FallsBackToTheDownloadPage) {
     const RequiredUpdate::Prompt prompt;
-    EXPECT_TRUE(update_message(prompt).now().startsWith("This client version is no longer supported"));
+    EXPECT_TRUE(update_message(prompt).to_string().startsWith("This client version is no longer supported"));
     auto link = choose_update_download_link(prompt.result);
     EXPECT_EQ(link.url.toStdString(), kOrigin + "/download");
     EXPECT_FALSE(link.verified);

@@ -17,9 +17,9 @@
 #include "app/core/hosting/host_launch_config.h"
 #include "base/environment.h"
 #include "base/open_file_limit.h"
+#include "base/strings.h"
 #include "base/udp_socket.h"
 #include "base/utf8.h"
-#include "base/words.h"
 #include "platform/launchctl.h"
 
 namespace quillomar::app {
@@ -58,7 +58,7 @@ constexpr Text kNoPasswordNeeded{u"This authorization method takes no password",
 constexpr Text kCodeUnclear{u"The helper program's one-time connection code could not be read",
                             u"守护返回的一次性码格式异常", u"無法解讀輔助服務的一次性連線碼"};
 
-constexpr qsizetype kShortestPassword = 8;
+constexpr qsizetype kMinPasswordLength = 8;
 const QString kListenAddress = QStringLiteral("0.0.0.0:21230");  // port that controllers expect
 // Uses any free port. Controllers learn it from the relays.
 const QString kAnyPort = QStringLiteral("0.0.0.0:0");
@@ -68,13 +68,13 @@ constexpr std::array<std::pair<std::string_view, HostAuthModeOption>, 3> kModes{
      {"permanent_password", HostAuthModeOption::PermanentPassword},
      {"one_time", HostAuthModeOption::OneTime}}};
 
-std::unexpected<HostHelperError> refused(Words message) {
+std::unexpected<HostHelperError> refused(LocalizedText message) {
     return fail(HostHelperError{.message = std::move(message)});
 }
 std::unexpected<HostHelperError> refused(const Text& text, std::string_view reason) {
     return refused({text, {QString::fromUtf8(reason)}});
 }
-std::unexpected<HostHelperError> unforeseen(std::string detail) {
+std::unexpected<HostHelperError> unexpected_failure(std::string detail) {
     return fail(HostHelperError{.detail = std::move(detail)});
 }
 
@@ -84,7 +84,7 @@ std::string first_line(std::string_view text) {
 
 /// Returns true if a program of another user occupies the port, such as that user's host. Returns false if it
 /// is a daemon that this user has started manually, because two daemons would be the same host.
-bool others_have_the_port() {
+bool is_port_used_by_another_user() {
     const auto address = base::SocketAddress::parse(kListenAddress.toStdString());
     const auto socket = base::UdpSocket::bind(*address);
     if (socket || socket.error().kind() != base::IoErrorKind::AddrInUse) return false;
@@ -92,13 +92,15 @@ bool others_have_the_port() {
     return !own || ::kill(static_cast<pid_t>(own->pid), 0) != 0;
 }
 
-bool knows_who(const std::optional<bridge::UserProfile>& user) {
+bool has_id_and_email(const std::optional<bridge::UserProfile>& user) {
     return user && !base::trim(user->id).empty() && !base::trim(user->email).empty();
 }
 
 }  // namespace
 
-Words HostHelperError::text() const { return message.empty() ? Words(kActionFailed) : message; }
+LocalizedText HostHelperError::text() const {
+    return message.empty() ? LocalizedText(kActionFailed) : message;
+}
 
 bool is_app_translocated() { return QCoreApplication::applicationFilePath().contains(u"/AppTranslocation/"); }
 
@@ -115,7 +117,7 @@ QFuture<HostResult<HelperRunResult>> run_host_helper(const QString& program, con
                                                 .output = process->readAllStandardOutput().toStdString(),
                                                 .errors = process->readAllStandardError().toStdString()};
                          if (!base::is_utf8(result.output) || !base::is_utf8(result.errors))
-                             return unforeseen("the program's output isn't UTF-8");
+                             return unexpected_failure("the program's output isn't UTF-8");
                          return result;
                      });
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
@@ -126,7 +128,7 @@ QFuture<HostResult<HelperRunResult>> run_host_helper(const QString& program, con
     if (!process->waitForStarted()) {
         const std::string why = process->errorString().toStdString();
         delete process;
-        return QtFuture::makeReadyFuture(Result(unforeseen(why)));
+        return QtFuture::makeReadyFuture(Result(unexpected_failure(why)));
     }
     process->write(input.toUtf8());
     process->closeWriteChannel();
@@ -167,10 +169,10 @@ QFuture<HostResult<void>> HostHelper::enable_hosting() {
     if (const auto program = locate_host_helper(); !program) co_return fail(program.error());
     const std::int64_t generation = account_.session_generation();
     auto session = account_.session();
-    if (session && !knows_who(session->user)) {
+    if (session && !has_id_and_email(session->user)) {
         const auto profile = co_await account_.fetch_user_profile(*session);
-        if (!profile) co_return unforeseen(profile.error().text());
-        if (!knows_who(*profile)) co_return refused(kAccountUnknown);
+        if (!profile) co_return unexpected_failure(profile.error().text());
+        if (!has_id_and_email(*profile)) co_return refused(kAccountUnknown);
         session->user = *profile;
     }
     if (!session || generation != account_.session_generation()) co_return refused(kNotSignedIn);
@@ -182,7 +184,7 @@ QFuture<HostResult<void>> HostHelper::enable_hosting() {
         arguments << QString::fromStdString(fmt::format("--env={}={}", name, value));
     log_info("host", "enable: install addr=" + kListenAddress.toStdString() + " real=true");
     auto installed = co_await run(arguments);
-    if (installed && installed->exit_code != 0 && others_have_the_port()) {
+    if (installed && installed->exit_code != 0 && is_port_used_by_another_user()) {
         log_info("host", "enable: the port is taken, installing with another one");
         arguments[1] = kAnyPort;
         installed = co_await run(arguments);
@@ -215,12 +217,12 @@ QFuture<HostResult<void>> HostHelper::disable_hosting() {
 QFuture<HostResult<HelperServiceStatus>> HostHelper::read_helper_service_status() {
     const QString launchctl = QString::fromStdString(platform::launchctl_program());
     const QStringList arguments{"print", QString("gui/%1/com.quillomar.host").arg(::getuid())};
-    const auto said = co_await run_(launchctl, arguments, QString());
-    if (!said) co_return fail(said.error());
-    if (said->exit_code != 0) co_return HelperServiceStatus();
+    const auto outcome = co_await run_(launchctl, arguments, QString());
+    if (!outcome) co_return fail(outcome.error());
+    if (outcome->exit_code != 0) co_return HelperServiceStatus();
     HelperServiceStatus status{.installed = true};
     bool has_pid = false;
-    for (const QString& each : QString::fromStdString(said->output).split(u'\n')) {
+    for (const QString& each : QString::fromStdString(outcome->output).split(u'\n')) {
         const QString line = each.trimmed();
         if (line == u"state = running") status.running = true;
         if (has_pid || !line.startsWith(u"pid =")) continue;
@@ -234,10 +236,10 @@ QFuture<HostResult<HelperServiceStatus>> HostHelper::read_helper_service_status(
 
 QFuture<HostPermissionProbe> HostHelper::probe_host_permissions() {
     const QStringList arguments{"probe", "--real"};
-    const auto said = co_await run(arguments);
-    if (!said || said->exit_code != 0) co_return HostPermissionProbe();
+    const auto outcome = co_await run(arguments);
+    if (!outcome || outcome->exit_code != 0) co_return HostPermissionProbe();
     static const QRegularExpression kGranted(QStringLiteral(R"(granted_permissions:\s*\[([^\]]*)\])"));
-    const QString granted = kGranted.match(QString::fromStdString(said->output)).captured(1);
+    const QString granted = kGranted.match(QString::fromStdString(outcome->output)).captured(1);
     co_return HostPermissionProbe{.screen_granted = granted.contains(u"Screen"),
                                   .input_granted = granted.contains(u"InputInject"),
                                   .probed = true};
@@ -247,10 +249,10 @@ QFuture<HostPermissionProbe> HostHelper::probe_host_permissions() {
 
 QFuture<HostResult<std::string>> HostHelper::run_auth_config(QStringList arguments, QString input) {
     arguments.prepend("auth-config");
-    const auto said = co_await run(arguments, input);
-    if (!said) co_return fail(said.error());
-    if (said->exit_code != 0) co_return refused(kAuthFailed, first_line(said->errors));
-    const std::string answer(base::trim(said->output));
+    const auto outcome = co_await run(arguments, input);
+    if (!outcome) co_return fail(outcome.error());
+    if (outcome->exit_code != 0) co_return refused(kAuthFailed, first_line(outcome->errors));
+    const std::string answer(base::trim(outcome->output));
     const auto json = base::parse_json(answer);
     if (!json || !std::holds_alternative<base::JsonValue::Object>(json->content))
         co_return refused(kAnswerUnclear, first_line(answer));
@@ -278,7 +280,7 @@ QFuture<HostResult<HostAuthStatus>> HostHelper::read_host_auth_config() {
     const auto answer = co_await run_auth_config(arguments);
     if (!answer) co_return fail(answer.error());
     const auto shown = base::read_json<ShownAuthConfig>(*answer);
-    if (!shown) co_return unforeseen(shown.error());
+    if (!shown) co_return unexpected_failure(shown.error());
     const std::string mode = shown->mode.value_or("");
     for (const auto& [name, option] : kModes) {
         if (name != mode) continue;
@@ -293,7 +295,7 @@ QFuture<HostResult<HostAuthStatus>> HostHelper::read_host_auth_config() {
 
 QFuture<HostResult<void>> HostHelper::set_host_auth_mode(HostAuthModeOption mode, QString password) {
     const bool with_password = mode == HostAuthModeOption::PermanentPassword;
-    if (with_password && password.size() < kShortestPassword) co_return refused(kTooShort);
+    if (with_password && password.size() < kMinPasswordLength) co_return refused(kTooShort);
     if (!with_password && !password.isEmpty()) co_return refused(kNoPasswordNeeded);
     const std::string_view name =
         std::ranges::find(kModes, mode, [](const auto& each) { return each.second; })->first;
@@ -309,7 +311,7 @@ QFuture<HostResult<IssuedOneTimeCode>> HostHelper::issue_one_time_code() {
     const auto answer = co_await run_auth_config(arguments);
     if (!answer) co_return fail(answer.error());
     const auto issued = base::read_json<IssuedCode>(*answer);
-    if (!issued) co_return unforeseen(issued.error());
+    if (!issued) co_return unexpected_failure(issued.error());
     if (!issued->code || !issued->expires_at_ms) co_return refused(kCodeUnclear);
     co_return IssuedOneTimeCode{.code = *issued->code,
                                 .expires_at_ms = static_cast<std::int64_t>(*issued->expires_at_ms)};

@@ -10,7 +10,7 @@
 #include <optional>
 #include <string>
 
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 
 namespace quillomar::app {
 
@@ -18,10 +18,10 @@ class AccountSessionManager;
 
 /// The reason why an action on the host daemon has failed.
 struct HostHelperError {
-    Words message = {};       ///< text for the user; empty for unexpected failures
-    std::string detail = {};  ///< details of an unexpected failure, for the log
+    LocalizedText message = {};  ///< text for the user; empty for unexpected failures
+    std::string detail = {};     ///< details of an unexpected failure, for the log
 
-    Words text() const;
+    LocalizedText text() const;
 };
 template <typename T>
 using HostResult = std::expected<T, HostHelperError>;

@@ -39,7 +39,7 @@ class HostHelperTest : public ::testing::Test {
     }
     template <typename T>
     static std::string message(const HostResult<T>& answer) {
-        return answer ? "" : answer.error().text().now().toStdString();
+        return answer ? "" : answer.error().text().to_string().toStdString();
     }
     HostResult<HostAuthStatus> auth_from(const std::string& output) {
         says = {.output = output};
@@ -52,10 +52,10 @@ class HostHelperTest : public ::testing::Test {
     FakeLibrary library;
     AccountSessionManager account{library};
     HelperRunResult says;
-    std::vector<QStringList> asked;
+    std::vector<QStringList> calls;
     QString input;
     HostHelper helper{account, [this](const QString&, const QStringList& arguments, const QString& given) {
-                          asked.push_back(arguments);
+                          calls.push_back(arguments);
                           input = given;
                           return QtFuture::makeReadyFuture(HostResult<HelperRunResult>(says));
                       }};
@@ -69,7 +69,7 @@ TEST_F(HostHelperTest, InstallsTheServiceWithTheAccountsSettings) {
               "Could not allow remote control: please sign in first");
     sign_in({.id = "0b7e", .email = "ada@example.com", .display_name = "Ada"});
     EXPECT_NE(message(result(helper.enable_hosting())).find("no number yet"), std::string::npos);
-    EXPECT_TRUE(asked.empty()) << "the service is installed only with complete settings";
+    EXPECT_TRUE(calls.empty()) << "the service is installed only with complete settings";
 
     sign_in(kAda);
     EXPECT_TRUE(result(helper.enable_hosting()));
@@ -87,14 +87,14 @@ TEST_F(HostHelperTest, InstallsTheServiceWithTheAccountsSettings) {
         "--env=QUILLOMAR_TRUSTED_CONTROLLERS_V3_SNAPSHOT_PATH=" + state + "trusted_controllers_v3",
         "--env=QUILLOMAR_TRUSTED_CONTROLLERS_V4_SNAPSHOT_PATH=" + state + "trusted_controllers_v4",
         "--env=QUILLOMAR_TRUST_SNAPSHOT_FLOOR_PATH=" + state + "trust_snapshot_floor"};
-    EXPECT_EQ(asked.back(), expected);
+    EXPECT_EQ(calls.back(), expected);
 
     says = {.exit_code = 1, .errors = "install FAIL: no desktop\nsecond line\n"};
     EXPECT_EQ(message(result(helper.enable_hosting())),
               "Could not allow remote control: install FAIL: no desktop");
     EXPECT_EQ(message(result(helper.disable_hosting())),
               "Could not turn off remote control: install FAIL: no desktop");
-    EXPECT_EQ(asked.back(), QStringList{"uninstall"});
+    EXPECT_EQ(calls.back(), QStringList{"uninstall"});
 }
 
 TEST_F(HostHelperTest, RejectsMalformedVerificationKeys) {
@@ -142,9 +142,9 @@ TEST_F(HostHelperTest, SetsTheAuthorizationMode) {
     EXPECT_EQ(message(result(helper.set_host_auth_mode(Mode::PermanentPassword, "seven77"))),
               "The permanent password must be at least 8 characters");
     EXPECT_FALSE(result(helper.set_host_auth_mode(Mode::AccountTrust, "password")));
-    EXPECT_TRUE(asked.empty());
+    EXPECT_TRUE(calls.empty());
     EXPECT_TRUE(result(helper.set_host_auth_mode(Mode::PermanentPassword, "eight888")));
-    EXPECT_EQ(asked.back(), (QStringList{"auth-config", "set-mode", "permanent_password"}));
+    EXPECT_EQ(calls.back(), (QStringList{"auth-config", "set-mode", "permanent_password"}));
     EXPECT_EQ(input, "eight888\n") << "command-line arguments are visible to all users";
 
     says = {.output = R"({"code":"K7QF-9D2M","expires_at_ms":1767225600000})"};

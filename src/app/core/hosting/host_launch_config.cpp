@@ -6,7 +6,7 @@
 #include <algorithm>
 
 #include "base/environment.h"
-#include "base/words.h"
+#include "base/strings.h"
 #include "platform/deployment.h"
 
 namespace quillomar::app {

@@ -18,12 +18,12 @@ HostSettings::HostSettings(ThisComputer& computer) : computer_(computer) {
     refresh_permissions();
 }
 
-Words HostSettings::error() const {
+LocalizedText HostSettings::error() const {
     if (!error_.empty()) return error_;
-    return computer_.read_error() ? computer_.read_error()->text() : Words();
+    return computer_.read_error() ? computer_.read_error()->text() : LocalizedText();
 }
 
-void HostSettings::set_error(Words error) {
+void HostSettings::set_error(LocalizedText error) {
     error_ = std::move(error);
     Q_EMIT changed();
 }

@@ -15,8 +15,8 @@ class HostSettings : public QObject {
     explicit HostSettings(ThisComputer& computer);
 
     /// Returns the reason why the last action or check has failed.
-    Words error() const;
-    void set_error(Words error);
+    LocalizedText error() const;
+    void set_error(LocalizedText error);
     /// Clears the error and reads everything again.
     QFuture<void> refresh_host_settings();
 
@@ -40,7 +40,7 @@ class HostSettings : public QObject {
     QFuture<void> refresh_daemon_log();
 
     ThisComputer& computer_;
-    Words error_;
+    LocalizedText error_;
     std::optional<HostRuntimeStatus> runtime_;
     std::optional<HostPermissionProbe> permissions_;
     QStringList log_lines_;

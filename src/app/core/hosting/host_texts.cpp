@@ -82,9 +82,9 @@ QString format_uptime(std::chrono::milliseconds uptime) {
 }
 
 QString short_technical_id(const QString& id) {
-    constexpr qsizetype kLongest = 16;
+    constexpr qsizetype kMaxLength = 16;
     if (id.isEmpty()) return QStringLiteral("—");
-    return id.size() <= kLongest ? id : id.left(8) + u'…' + id.right(4);
+    return id.size() <= kMaxLength ? id : id.left(8) + u'…' + id.right(4);
 }
 
 QStringList group_access_id(const QString& id) {
@@ -93,10 +93,10 @@ QStringList group_access_id(const QString& id) {
     return {digits.mid(0, 3), digits.mid(3, 3), digits.mid(6, 3)};
 }
 
-Words host_registration_error_text(const std::string& code) {
+LocalizedText host_registration_error_text(const std::string& code) {
     const auto known = std::ranges::find(kRegistrationErrors, code, &RegistrationError::code);
     if (known == kRegistrationErrors.end())
-        return {kNotAdded, {service_error_text(AccountApiError{.error = code}).now()}};
+        return {kNotAdded, {service_error_text(AccountApiError{.error = code}).to_string()}};
     return {known->text, {QString::fromStdString(code)}};
 }
 

@@ -27,6 +27,6 @@ QStringList group_access_id(const QString& id);
 
 /// Returns the reason why this computer couldn't be registered as a host of the account. `code` is the error
 /// code.
-Words host_registration_error_text(const std::string& code);
+LocalizedText host_registration_error_text(const std::string& code);
 
 }  // namespace quillomar::app

@@ -40,12 +40,12 @@ TEST(HostTextsTest, FormatsTimesAndIds) {
 
 TEST(HostTextsTest, DescribesRegistrationErrors) {
     set_language(Language::English);
-    EXPECT_EQ(host_registration_error_text("totp_locked").now(),
+    EXPECT_EQ(host_registration_error_text("totp_locked").to_string(),
               "Too many wrong codes. Verification is locked for a while; try again later.");
-    EXPECT_EQ(host_registration_error_text("http_503").now(),
+    EXPECT_EQ(host_registration_error_text("http_503").to_string(),
               "Could not add this computer: The account service couldn't do that. Please try again later.");
     EXPECT_TRUE(host_registration_error_text("host_enrollment_delivery_rejected")
-                    .now()
+                    .to_string()
                     .contains("(host_enrollment_delivery_rejected)"));
 }
 

@@ -36,12 +36,12 @@ ThisComputer::ThisComputer(Library& library, AccountSessionManager& account, Reg
 // State
 
 QFuture<void> ThisComputer::refresh() {
-    const auto service_asked = helper_.read_helper_service_status();
-    const auto auth_asked = helper_.read_host_auth_config();
-    const auto identity_asked = read_identity();
-    const auto service = co_await service_asked;
-    const auto auth = co_await auth_asked;
-    co_await identity_asked;
+    const auto service_pending = helper_.read_helper_service_status();
+    const auto auth_pending = helper_.read_host_auth_config();
+    const auto identity_pending = read_identity();
+    const auto service = co_await service_pending;
+    const auto auth = co_await auth_pending;
+    co_await identity_pending;
 
     read_error_.reset();
     if (service) {
@@ -79,12 +79,12 @@ QFuture<void> ThisComputer::read_identity() {
 QFuture<void> ThisComputer::load_host_alias() {
     if (host_id_.empty()) co_await read_identity();
     if (host_id_.empty() || !account_.session()) co_return;
-    const auto asked =
-        asking_for_hosts_.run(account_.session_generation(), [this] { return ask_for_hosts(); });
-    co_await asked;
+    const auto pending =
+        hosts_request_.run(account_.session_generation(), [this] { return request_hosts(); });
+    co_await pending;
 }
 
-QFuture<void> ThisComputer::ask_for_hosts() {
+QFuture<void> ThisComputer::request_hosts() {
     const std::int64_t generation = account_.session_generation();
     hosts_loading_ = true;
     hosts_error_.clear();
@@ -104,7 +104,7 @@ QFuture<void> ThisComputer::ask_for_hosts() {
 }
 
 /// A list without this computer may be older than its registration, so it is requested again.
-void ThisComputer::take_account_hosts(std::vector<PortalHostRecord> hosts) {
+void ThisComputer::update_account_hosts(std::vector<PortalHostRecord> hosts) {
     const bool lists_it = std::ranges::find(hosts, host_id_, &PortalHostRecord::host_id) != hosts.end();
     if (registered_ && !lists_it) {
         load_host_alias();
@@ -156,8 +156,8 @@ QFuture<T> ThisComputer::finish(QFuture<T> action) {
 }
 
 QFuture<HostResult<void>> ThisComputer::set_hosting_enabled(bool on) {
-    const auto asked = finish(on ? helper_.enable_hosting() : helper_.disable_hosting());
-    const auto done = co_await asked;
+    const auto pending = finish(on ? helper_.enable_hosting() : helper_.disable_hosting());
+    const auto done = co_await pending;
     if (done && on) co_await register_with_key();
     Q_EMIT hosting_settled(on, done ? nullptr : &done.error());
     co_return done;

@@ -50,7 +50,7 @@ class ThisComputer : public QObject {
     /// Requests the account's hosts, which provide host_record() and access_id().
     QFuture<void> load_host_alias();
     /// Accepts a list of the account's hosts that another part of the app has loaded.
-    void take_account_hosts(std::vector<PortalHostRecord> hosts);
+    void update_account_hosts(std::vector<PortalHostRecord> hosts);
 
     // User actions. While busy() returns true, no other action may start.
 
@@ -71,7 +71,7 @@ class ThisComputer : public QObject {
 
  private:
     QFuture<void> read_identity();
-    QFuture<void> ask_for_hosts();
+    QFuture<void> request_hosts();
     void set_account_hosts(std::vector<PortalHostRecord> hosts);
     QFuture<void> register_with_key();
     void registration_changed();
@@ -94,7 +94,7 @@ class ThisComputer : public QObject {
     bool hosts_loading_ = false;
     bool busy_ = false;
     bool registered_ = false;
-    SharedWork<void> asking_for_hosts_;
+    SharedWork<void> hosts_request_;
 };
 
 }  // namespace quillomar::app

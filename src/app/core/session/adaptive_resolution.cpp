@@ -6,7 +6,7 @@
 namespace quillomar::app {
 namespace {
 
-constexpr int kLeast = 360, kLeastByItself = 1280, kMost = 7680;
+constexpr int kMinSide = 360, kMinAutomaticSide = 1280, kMaxSide = 7680;
 constexpr double kSignificant = 0.05;  // smaller changes don't justify restarting the stream
 
 bool is_significant_resolution_change(int current, int target) {
@@ -26,11 +26,11 @@ std::optional<int> max_dimension_for(QSizeF size, double pixel_ratio) {
 QSizeF first_picture_size(QSizeF view, double pixel_ratio) {
     const auto longer = max_dimension_for(view, pixel_ratio);
     if (!longer) return {};
-    const double side = std::max(*longer, kLeastByItself);
+    const double side = std::max(*longer, kMinAutomaticSide);
     return {side, side};
 }
 
-AdaptiveResolution::AdaptiveResolution(TransmitResolutionMode mode) : mode_(mode), current_(kMost) {
+AdaptiveResolution::AdaptiveResolution(TransmitResolutionMode mode) : mode_(mode), current_(kMaxSide) {
     settles_.setSingleShot(true);
     connect(&settles_, &QTimer::timeout, this, &AdaptiveResolution::step);
 }
@@ -44,7 +44,7 @@ void AdaptiveResolution::set_mode(TransmitResolutionMode mode) {
     if (mode == mode_) return;
     mode_ = mode;
     settles_.stop();
-    use(mode == TransmitResolutionMode::Native ? kMost : adaptive_target_dimension().value_or(current_));
+    use(mode == TransmitResolutionMode::Native ? kMaxSide : adaptive_target_dimension().value_or(current_));
 }
 
 void AdaptiveResolution::update_view_size(QSizeF size, double pixel_ratio) {
@@ -63,21 +63,21 @@ void AdaptiveResolution::set_host_pixel_limit(std::optional<int> limit) {
 }
 
 void AdaptiveResolution::schedule() {
-    if (mode_ == TransmitResolutionMode::Auto) settles_.start(settles_after);
+    if (mode_ == TransmitResolutionMode::Auto) settles_.start(settle_time);
 }
 
 void AdaptiveResolution::step() {
     const auto target = adaptive_target_dimension();
     if (mode_ != TransmitResolutionMode::Auto || !target) return;
-    const int base = std::min(current_, host_pixel_limit_.value_or(kMost));
+    const int base = std::min(current_, host_pixel_limit_.value_or(kMaxSide));
     if (is_significant_resolution_change(base, *target)) use(*target);
 }
 
 std::optional<int> AdaptiveResolution::adaptive_target_dimension() const {
     const auto shown = max_dimension_for(view_size_, pixel_ratio_);
     if (!shown) return std::nullopt;
-    const int limit = std::min(host_pixel_limit_.value_or(kMost), kMost);
-    return std::max(std::min(std::max(*shown, kLeastByItself), limit), kLeast);
+    const int limit = std::min(host_pixel_limit_.value_or(kMaxSide), kMaxSide);
+    return std::max(std::min(std::max(*shown, kMinAutomaticSide), limit), kMinSide);
 }
 
 void AdaptiveResolution::use(int dimension) {

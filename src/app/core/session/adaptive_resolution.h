@@ -37,7 +37,7 @@ class AdaptiveResolution : public QObject {
     void set_host_pixel_limit(std::optional<int> limit);
 
     /// Time for which a size must stay the same before it is used.
-    std::chrono::milliseconds settles_after{1500};
+    std::chrono::milliseconds settle_time{1500};
 
  Q_SIGNALS:
     void changed();

@@ -27,7 +27,7 @@ TEST(AdaptiveResolutionTest, FollowsTheViewAndTheRemoteDisplay) {
     EXPECT_EQ(resolution.view_pixels(), QSize(1920, 1000));
 
     // After that, it follows sizes that last. Small changes don't justify restarting the stream.
-    resolution.settles_after = std::chrono::milliseconds(1);
+    resolution.settle_time = std::chrono::milliseconds(1);
     const auto becomes = [&](int dimension) {
         EXPECT_TRUE(wait_until([&] { return resolution.max_dimension() == dimension; })) << dimension;
     };
@@ -52,7 +52,7 @@ TEST(AdaptiveResolutionTest, FollowsTheViewAndTheRemoteDisplay) {
 TEST(AdaptiveResolutionTest, IgnoresSmallChanges) {
     AdaptiveResolution resolution(Auto);
     resolution.update_view_size({1920, 1000}, 1);
-    resolution.settles_after = std::chrono::milliseconds(0);
+    resolution.settle_time = std::chrono::milliseconds(0);
     int changes = 0;
     QObject::connect(&resolution, &AdaptiveResolution::changed, [&] { ++changes; });
     resolution.update_view_size({2000, 1000}, 1);

@@ -1,8 +1,8 @@
 #include "app/core/session/clipboard_sync.h"
 
 #include "app/core/common/coroutine.h"
+#include "app/core/common/future_timeout.h"
 #include "app/core/common/system_clipboard.h"
-#include "app/core/common/within.h"
 #include "client/bridge/calls.h"
 
 namespace quillomar::app {
@@ -10,7 +10,7 @@ namespace {
 
 constexpr std::chrono::milliseconds kCheck{600};
 constexpr std::chrono::seconds kSendLimit{3};
-constexpr std::size_t kMostBytes = 262'144;
+constexpr std::size_t kMaxBytes = 262'144;
 
 constexpr Text kTooLarge{u"Copied text is over 256 KB and was not sent to the remote computer.",
                          u"复制的文本超过 256 KB，未发送到远程电脑。",
@@ -30,78 +30,79 @@ constexpr Text kHostCapsUnknown{
 
 }  // namespace
 
-ClipboardSync::ClipboardSync(Library& library, Stage& stage, const LiveSession& session)
-    : library_(library), stage_(stage), session_(session) {
+ClipboardSync::ClipboardSync(Library& library, Navigator& navigator, const LiveSession& session)
+    : library_(library), navigator_(navigator), session_(session) {
     connect(&timer_, &QTimer::timeout, this, &ClipboardSync::check_local_clipboard);
-    connect(&session, &LiveSession::came_back, this, &ClipboardSync::check_local_clipboard);
-    connect(&session, &LiveSession::renewed, this, &ClipboardSync::begin_anew);
+    connect(&session, &LiveSession::user_returned, this, &ClipboardSync::check_local_clipboard);
+    connect(&session, &LiveSession::renewed, this, &ClipboardSync::reset);
     timer_.setInterval(kCheck);
 }
 
 /// Sends the local text again, because it may have been lost with the previous connection. A text from the
 /// remote computer isn't sent back, because it could replace a newer one there.
-void ClipboardSync::begin_anew() {
-    if (came_from_there_) return;
+void ClipboardSync::reset() {
+    if (is_from_remote_) return;
     last_synced_text_.clear();
-    settled_change_ = -1;
+    handled_change_count_ = -1;
 }
 
 QFuture<void> ClipboardSync::check_local_clipboard() {
     if (checking_ || session_.is_away() || !system_clipboard()) co_return;
     const std::int64_t change = system_clipboard()->change_count();
-    if (change == settled_change_) co_return;
+    if (change == handled_change_count_) co_return;
     const std::string text = system_clipboard()->text().value_or("");
     if (text.empty()) co_return;
-    settled_change_ = change;
+    handled_change_count_ = change;
     if (text == last_notice_text_ || text == last_synced_text_) co_return;
-    if (text.size() > kMostBytes) {
+    if (text.size() > kMaxBytes) {
         last_notice_text_ = text;
-        stage_.tell(kTooLarge);
+        navigator_.show_notice(kTooLarge);
         co_return;
     }
     if (is_secret(QString::fromStdString(text))) co_return;
     checking_ = true;
     const std::int64_t session = session_.session();
     const auto sent = library_.ask<call::session_send_clipboard_text>(session, text);
-    const auto answer = co_await within(kSendLimit, sent);
+    const auto answer = co_await with_timeout(kSendLimit, sent);
     checking_ = false;
     if (session_.is_ending()) co_return;
     if (answer && session == session_.session()) {
-        take_answer(answer->error, text);
+        handle_answer(answer->error, text);
     } else {
-        settled_change_ = -1;
+        handled_change_count_ = -1;
     }
 }
 
 /// Errors that aren't handled here are ignored. The next check sends the text again.
-void ClipboardSync::take_answer(const std::optional<bridge::ConnectErrorInfo>& error,
-                                const std::string& text) {
+void ClipboardSync::handle_answer(const std::optional<bridge::ConnectErrorInfo>& error,
+                                  const std::string& text) {
     if (!error) {
         last_synced_text_ = text;
-        came_from_there_ = false;
+        is_from_remote_ = false;
         return;
     }
     const bool is_too_large = error->code == "clipboard_too_large";
     if (is_too_large || error->code == "clipboard_peer_unsupported") {
         last_notice_text_ = text;
-        if (session_.is_shown()) stage_.tell(is_too_large ? kTooLarge : kPeerTooOld);
+        if (session_.is_shown()) navigator_.show_notice(is_too_large ? kTooLarge : kPeerTooOld);
         return;
     }
-    settled_change_ = -1;
+    handled_change_count_ = -1;
     const bool is_paused = error->code == "clipboard_host_caps_unknown" && session_.is_shown();
-    if (is_paused && !std::exchange(host_capabilities_notice_shown_, true)) stage_.tell(kHostCapsUnknown);
+    if (is_paused && !std::exchange(host_capabilities_notice_shown_, true))
+        navigator_.show_notice(kHostCapsUnknown);
 }
 
 void ClipboardSync::apply_remote_clipboard_text(std::string text) {
     if (session_.is_ending() || !system_clipboard()) return;
-    if (text.size() > kMostBytes || text == last_synced_text_) return;
+    if (text.size() > kMaxBytes || text == last_synced_text_) return;
     if (!system_clipboard()->set_text(text)) return;
     last_synced_text_ = std::move(text);
-    came_from_there_ = true;
+    is_from_remote_ = true;
 }
 
-void ClipboardSync::tell_remote_text_too_large() {
-    if (session_.is_shown()) stage_.tell(kRemoteTooLarge);
+void ClipboardSync::show_remote_text_too_large() {
+    if (session_.is_shown()) navigator_.show_notice(kRemoteTooLarge);
 }
 
 }  // namespace quillomar::app

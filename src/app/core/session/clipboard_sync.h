@@ -4,7 +4,7 @@
 #include <QTimer>
 
 #include "app/core/common/library.h"
-#include "app/core/common/stage.h"
+#include "app/core/common/navigator.h"
 #include "app/core/session/live_session.h"
 #include "client/bridge/session_records.h"
 
@@ -14,26 +14,26 @@ namespace quillomar::app {
 class ClipboardSync : public QObject {
     Q_OBJECT
  public:
-    ClipboardSync(Library& library, Stage& stage, const LiveSession& session);
+    ClipboardSync(Library& library, Navigator& navigator, const LiveSession& session);
 
     /// Starts or stops periodic checks of the local clipboard.
     void watch(bool on) { on ? timer_.start() : timer_.stop(); }
     void apply_remote_clipboard_text(std::string text);
-    void tell_remote_text_too_large();
+    void show_remote_text_too_large();
 
  private:
-    void begin_anew();
+    void reset();
     QFuture<void> check_local_clipboard();
-    void take_answer(const std::optional<bridge::ConnectErrorInfo>& error, const std::string& text);
+    void handle_answer(const std::optional<bridge::ConnectErrorInfo>& error, const std::string& text);
 
     Library& library_;
-    Stage& stage_;
+    Navigator& navigator_;
     const LiveSession& session_;
     QTimer timer_;
-    std::string last_synced_text_;      // text that both computers have
-    bool came_from_there_ = false;      // true if last_synced_text_ is from the remote computer
-    std::string last_notice_text_;      // text that can't be sent; the user has been notified
-    std::int64_t settled_change_ = -1;  // change count of the local clipboard that has been handled
+    std::string last_synced_text_;            // text that both computers have
+    bool is_from_remote_ = false;             // true if last_synced_text_ is from the remote computer
+    std::string last_notice_text_;            // text that can't be sent; the user has been notified
+    std::int64_t handled_change_count_ = -1;  // change count of the local clipboard that has been handled
     bool host_capabilities_notice_shown_ = false;
     bool checking_ = false;
 };

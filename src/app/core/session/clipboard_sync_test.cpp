@@ -32,9 +32,9 @@ class ClipboardSyncTest : public ::testing::Test, protected ShownSession {
     /// Returns the texts that were sent since the last call.
     std::vector<std::string> sent() {
         std::vector<std::string> texts;
-        const auto asked = library.asked<Send>();
-        for (std::size_t i = std::exchange(seen_, asked.size()); i < asked.size(); ++i)
-            texts.push_back(std::get<1>(asked[i]));
+        const auto calls = library.calls<Send>();
+        for (std::size_t i = std::exchange(seen_, calls.size()); i < calls.size(); ++i)
+            texts.push_back(std::get<1>(calls[i]));
         return texts;
     }
 
@@ -58,13 +58,13 @@ TEST_F(ClipboardSyncTest, SendsLocalTextOnce) {
     copy("three");
     EXPECT_THAT(sent(), IsEmpty()) << "only the visible tab sends the clipboard";
     session.set_shown(true);
-    EXPECT_TRUE(wait_until([&] { return !library.asked<Send>().empty() && sent().size() == 1; }))
+    EXPECT_TRUE(wait_until([&] { return !library.calls<Send>().empty() && sent().size() == 1; }))
         << "the clipboard is also checked periodically";
 }
 
 TEST_F(ClipboardSyncTest, DoesntSendSecretsOfTheApp) {
     library.answer_always<Send>({});
-    keep_secret_here("code one\ncode two\ncode three");
+    keep_secret_local("code one\ncode two\ncode three");
     copy("code one\ncode two\ncode three");
     copy("code two\ncode three\n");
     copy("codethree");
@@ -83,9 +83,9 @@ TEST_F(ClipboardSyncTest, ReceivesRemoteTextWithoutSendingItBack) {
     EXPECT_THAT(sent(), ElementsAre("here"))
         << "the remote clipboard has changed since, so the text is sent again";
 
-    const auto polls = library.asked<call::session_receive_video_frame>().size();
+    const auto polls = library.calls<call::session_receive_video_frame>().size();
     library.answer<call::session_receive_video_frame>({.clipboard_text = std::string(262'145, 'x')});
-    wait_until([&] { return library.asked<call::session_receive_video_frame>().size() > polls; });
+    wait_until([&] { return library.calls<call::session_receive_video_frame>().size() > polls; });
     EXPECT_EQ(clipboard.text(), "here");
 }
 
@@ -114,19 +114,19 @@ TEST_F(ClipboardSyncTest, ReportsOversizedLocalTextOnce) {
     library.answer_always<Send>({});
     copy(std::string(262'144, 'x'));
     EXPECT_EQ(sent().size(), 1U);
-    EXPECT_EQ(stage.notices(), 0);
+    EXPECT_EQ(navigator.notices(), 0);
     for (int time = 0; time < 2; ++time) copy(std::string(262'145, 'x'));
     EXPECT_THAT(sent(), IsEmpty());
-    EXPECT_EQ(stage.notices(), 1);
-    EXPECT_EQ(stage.notice()->text.now(),
+    EXPECT_EQ(navigator.notices(), 1);
+    EXPECT_EQ(navigator.notice()->text.to_string(),
               "Copied text is over 256 KB and was not sent to the remote computer.");
 }
 
 TEST_F(ClipboardSyncTest, ReportsOversizedRemoteText) {
     library.answer<call::session_receive_video_frame>(
         {.error = bridge::ConnectErrorInfo{{}, "clipboard_too_large", ""}});
-    EXPECT_TRUE(wait_until([&] { return stage.notices() == 1; }));
-    EXPECT_EQ(stage.notice()->text.now(),
+    EXPECT_TRUE(wait_until([&] { return navigator.notices() == 1; }));
+    EXPECT_EQ(navigator.notice()->text.to_string(),
               "Text copied on the remote computer is over 256 KB and was not sent to this device.");
 }
 
@@ -145,11 +145,11 @@ TEST_F(ClipboardSyncTest, RetriesOrReportsFailures) {
     int number = 0;
     for (const auto& one : cases) {
         const std::string text = "text " + std::to_string(++number);
-        stage.dismiss_notice();
+        navigator.dismiss_notice();
         copy(text);
         refuse(one.code);
         EXPECT_THAT(sent(), ElementsAre(text));
-        const QString told = stage.notice() ? stage.notice()->text.now() : QString();
+        const QString told = navigator.notice() ? navigator.notice()->text.to_string() : QString();
         EXPECT_EQ(told.left(24), one.told);
         check();
         if (one.tried_again) {

@@ -69,7 +69,7 @@ class Rows {
     explicit Rows(DiagnosticsReport& report) : report_(report) {}
     void operator()(const Text& label, QString value) { report_.rows.push_back({label, std::move(value)}); }
     void operator()(const Text& label, const Text& value, QStringList values) {
-        (*this)(label, Words(value, std::move(values)).now());
+        (*this)(label, LocalizedText(value, std::move(values)).to_string());
     }
 
  private:
@@ -84,7 +84,7 @@ void add_picture_rows(const DiagnosticsSources& from, Rows& row) {
     }
     row(kWindow, from.view_pixels ? size_text(*from.view_pixels) : u"—"_qs);
     const Text& mode = from.transmit_mode == TransmitResolutionMode::Auto ? kAuto : kNative;
-    row(kRequested, Words(mode).now() + " · " + QString::number(from.requested_dimension));
+    row(kRequested, LocalizedText(mode).to_string() + " · " + QString::number(from.requested_dimension));
     row(kStream, size_text({stats.width, stats.height}));
     row(kCodec, QString::fromStdString(stats.codec));
     row(kBandwidth, stats.rx_kbps >= 1000 ? number(stats.rx_kbps / 1000, 1) + " Mbps"
@@ -125,8 +125,8 @@ void add_decoding_rows(const bridge::VideoReceiveStats& stats, Rows& row) {
 
 void add_audio_rows(const bridge::AudioReceiveStats& audio, Rows& row) {
     const auto known = std::ranges::find(kAudioStates, audio.state, &AudioState::name);
-    QString state =
-        known == std::end(kAudioStates) ? QString::fromStdString(audio.state) : Words(known->text).now();
+    QString state = known == std::end(kAudioStates) ? QString::fromStdString(audio.state)
+                                                    : LocalizedText(known->text).to_string();
     if (audio.sample_rate >= 1) state += QString(" · %1Hz×%2").arg(audio.sample_rate).arg(audio.channels);
     row(kAudio, state);
 
@@ -151,18 +151,20 @@ void add_path_rows(const DisplayPathSnapshot& path, Rows& row) {
     if (path.kind == DisplayPathKind::None) return;
     const bool texture = path.kind == DisplayPathKind::Texture;
     const std::optional<std::int64_t> took = texture ? path.texture_present_us : path.last_copy_us;
-    row(kPath, Words(texture ? kTexture : kSharedBuffer).now());
+    row(kPath, LocalizedText(texture ? kTexture : kSharedBuffer).to_string());
     row(kPresent, took ? QString::number(*took) + " us" : u"—"_qs);
 }
 
 std::vector<DiagnosticsReport::Notice> notices_of(const DiagnosticsSources& from) {
     std::vector<DiagnosticsReport::Notice> notices;
     const auto add = [&](const std::string& text, bool is_warning, const Text& form = Text(u"%1")) {
-        if (!text.empty()) notices.push_back({Words(form, {QString::fromStdString(text)}).now(), is_warning});
+        if (!text.empty())
+            notices.push_back({LocalizedText(form, {QString::fromStdString(text)}).to_string(), is_warning});
     };
     if (from.stats.decoder_issues > 0 && !from.stats.decoder_issue.empty())
         notices.push_back(
-            {Words(kIssues).now() + ": " + QString::fromStdString(from.stats.decoder_issue), true});
+            {LocalizedText(kIssues).to_string() + ": " + QString::fromStdString(from.stats.decoder_issue),
+             true});
     add(from.stats.audio.error_text, true);
     add(from.stats.audio.info_text, false);
     add(from.stats.audio.device_name, false, kDevice);

@@ -3,7 +3,7 @@
 #include <QSize>
 #include <vector>
 
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 #include "app/core/session/display_mode.h"
 #include "app/core/session/remote_session.h"
 
@@ -12,7 +12,7 @@ namespace quillomar::app {
 /// A session's diagnostics, as shown to the user.
 struct DiagnosticsReport {
     struct Row {
-        Words label;
+        LocalizedText label;
         QString value;
     };
     struct Notice {

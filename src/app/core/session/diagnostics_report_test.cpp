@@ -14,7 +14,7 @@ using Notice = DiagnosticsReport::Notice;
 std::optional<std::string> row(const DiagnosticsSources& sources, const QString& label) {
     set_language(Language::English);
     for (const auto& each : diagnostics_report(sources).rows)
-        if (each.label.now() == label) return each.value.toStdString();
+        if (each.label.to_string() == label) return each.value.toStdString();
     return std::nullopt;
 }
 
@@ -29,9 +29,9 @@ TEST(DiagnosticsReportTest, FormatsNumbersReadably) {
     EXPECT_EQ(format_latency_ms(0), "—");
     EXPECT_EQ(format_latency_ms(14400), "14");
     stats.fps = 30;
-    EXPECT_EQ(chip_figures(stats, FrameRates{.to_display_fps = 59.6}), "60 fps · — ms");
+    EXPECT_EQ(format_short_statistics(stats, FrameRates{.to_display_fps = 59.6}), "60 fps · — ms");
     stats.latency_us = 9000;
-    EXPECT_EQ(chip_figures(stats, std::nullopt), "30 fps · 9 ms");
+    EXPECT_EQ(format_short_statistics(stats, std::nullopt), "30 fps · 9 ms");
 }
 
 TEST(DiagnosticsReportTest, OmitsUnknownValues) {

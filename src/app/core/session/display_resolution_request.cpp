@@ -23,7 +23,8 @@ DisplayResolutionRequestTracker::DisplayResolutionRequestTracker(Library& librar
 }
 
 /// Only hosts that distinguish between variants report which request they answer.
-DisplayModeRequest DisplayResolutionRequestTracker::numbered(const std::optional<ResolutionChoice>& choice) {
+DisplayModeRequest DisplayResolutionRequestTracker::with_request_number(
+    const std::optional<ResolutionChoice>& choice) {
     const bool is_tracked = report_ && report_->current_hidpi;
     if (is_tracked) last_number_ = next_display_request_number(last_number_);
     const int number = is_tracked ? last_number_ : 0;
@@ -35,7 +36,7 @@ QFuture<void> DisplayResolutionRequestTracker::request_display_resolution(
     std::optional<ResolutionChoice> choice) {
     if (session_.is_ending()) co_return;
     const int count = ++requests_;
-    const DisplayModeRequest request = numbered(choice);
+    const DisplayModeRequest request = with_request_number(choice);
     request_ = request;
     outcome_ = ResolutionOutcome::None;
     timer_.start(time_limit);
@@ -49,7 +50,7 @@ QFuture<void> DisplayResolutionRequestTracker::request_display_resolution(
     if (answer.error && is_pending() && count == requests_) finish(ResolutionOutcome::Refused);
 }
 
-void DisplayResolutionRequestTracker::take_report(const bridge::SupportedResolutions& report) {
+void DisplayResolutionRequestTracker::handle_report(const bridge::SupportedResolutions& report) {
     report_ = report;
     const auto outcome = request_ ? settle_display_resolution_request(*request_, report) : std::nullopt;
     if (outcome) return finish(*outcome);

@@ -34,7 +34,7 @@ class DisplayResolutionRequestTracker : public QObject {
     /// Returns the display's current mode and the modes that the host offers. Returns std::nullopt until the
     /// host has reported them.
     const std::optional<bridge::SupportedResolutions>& supported_resolutions() const { return report_; }
-    void take_report(const bridge::SupportedResolutions& report);
+    void handle_report(const bridge::SupportedResolutions& report);
 
     /// Replaces a pending request. std::nullopt restores the display's original mode.
     QFuture<void> request_display_resolution(std::optional<ResolutionChoice> choice);
@@ -52,7 +52,7 @@ class DisplayResolutionRequestTracker : public QObject {
     void requested();  ///< emitted before the request is sent
 
  private:
-    DisplayModeRequest numbered(const std::optional<ResolutionChoice>& choice);
+    DisplayModeRequest with_request_number(const std::optional<ResolutionChoice>& choice);
     void finish(ResolutionOutcome outcome);
 
     Library& library_;

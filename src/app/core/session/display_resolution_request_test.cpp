@@ -14,7 +14,7 @@ class DisplayResolutionRequestTest : public ::testing::Test, protected ShownSess
  protected:
     /// Simulates a report of a host that numbers its reports.
     void report(int width, int height, int request) {
-        const auto polls = library.asked<call::session_receive_video_frame>().size();
+        const auto polls = library.calls<call::session_receive_video_frame>().size();
         library.answer<call::session_receive_video_frame>(
             {.supported_resolutions = bridge::SupportedResolutions{.display_index = 2,
                                                                    .original_width = 1920,
@@ -25,7 +25,7 @@ class DisplayResolutionRequestTest : public ::testing::Test, protected ShownSess
                                                                    .current_pixel_height = height,
                                                                    .current_hidpi = false,
                                                                    .request_id = request}});
-        wait_until([&] { return library.asked<call::session_receive_video_frame>().size() > polls; });
+        wait_until([&] { return library.calls<call::session_receive_video_frame>().size() > polls; });
     }
     void fail_oldest() {
         library.answer<Ask>({.error = bridge::ConnectErrorInfo{{}, "session", ""}});
@@ -43,17 +43,17 @@ class DisplayResolutionRequestTest : public ::testing::Test, protected ShownSess
 TEST_F(DisplayResolutionRequestTest, ReportOfTheHostDecidesTheOutcome) {
     report(1920, 1080, 0);
     tracker.request_display_resolution(kSmaller);
-    EXPECT_EQ(library.asked<Ask>().back(), Ask::Arguments(7, 1U, 1280U, 720U, false, false, 1U));
+    EXPECT_EQ(library.calls<Ask>().back(), Ask::Arguments(7, 1U, 1280U, 720U, false, false, 1U));
     EXPECT_TRUE(tracker.is_switching());
     report(1280, 720, 1);
     EXPECT_FALSE(tracker.is_pending());
     EXPECT_EQ(tracker.outcome(), Outcome::None);
 
     tracker.request_display_resolution(std::nullopt);
-    EXPECT_EQ(library.asked<Ask>().back(), Ask::Arguments(7, 2U, 0U, 0U, true, true, 2U));
+    EXPECT_EQ(library.calls<Ask>().back(), Ask::Arguments(7, 2U, 0U, 0U, true, true, 2U));
     report(1280, 720, 2);
     EXPECT_EQ(tracker.outcome(), Outcome::Refused);
-    EXPECT_GE(library.asked<call::session_apply_video_options>().size(), 1U);
+    EXPECT_GE(library.calls<call::session_apply_video_options>().size(), 1U);
 }
 
 TEST_F(DisplayResolutionRequestTest, FailureEndsOnlyItsOwnRequest) {
@@ -69,7 +69,7 @@ TEST_F(DisplayResolutionRequestTest, FailureEndsOnlyItsOwnRequest) {
 TEST_F(DisplayResolutionRequestTest, AcceptsALateReport) {
     tracker.time_limit = std::chrono::milliseconds(1);
     tracker.request_display_resolution(kSmaller);
-    EXPECT_EQ(std::get<6>(library.asked<Ask>().back()), 0U) << "this host may not support numbered reports";
+    EXPECT_EQ(std::get<6>(library.calls<Ask>().back()), 0U) << "this host may not support numbered reports";
     EXPECT_TRUE(wait_until([&] { return tracker.outcome() == Outcome::Unconfirmed; }));
     EXPECT_TRUE(tracker.is_pending());
     EXPECT_FALSE(tracker.is_switching());

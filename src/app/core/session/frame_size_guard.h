@@ -15,12 +15,12 @@ class FrameSizeGuard {
         if (!size.isEmpty()) expected_ = {size, now};
     }
     /// Returns true for frames of another size, for up to two seconds after a change.
-    bool holds_back(QSize frame, Instant now) const {
+    bool must_hold_back(QSize frame, Instant now) const {
         return expected_ && frame != expected_->size && now - expected_->since < 2s;
     }
     /// Returns true if the frame can be shown. The first frame of a session always can.
     bool accept_frame_size(QSize frame, bool is_first, Instant now) {
-        if (holds_back(frame, now) && !is_first) return false;
+        if (must_hold_back(frame, now) && !is_first) return false;
         expected_.reset();
         return true;
     }

@@ -5,10 +5,10 @@
 namespace quillomar::app {
 namespace {
 
-constexpr std::uint32_t kLargestSide = 16384;
+constexpr std::uint32_t kMaxSide = 16384;
 
 bool check_lent_frame(const LentFrameInfo& frame) {
-    const auto is_side = [](std::uint32_t side) { return side >= 1 && side <= kLargestSide; };
+    const auto is_side = [](std::uint32_t side) { return side >= 1 && side <= kMaxSide; };
     return frame.data && is_side(frame.width) && is_side(frame.height) && frame.stride >= 4 * frame.width &&
            frame.stride % 4 == 0 && frame.length == std::uint64_t{frame.height} * frame.stride;
 }

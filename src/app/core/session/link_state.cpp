@@ -44,9 +44,9 @@ const Text& link_state_text(SessionLinkState state) {
     std::unreachable();
 }
 
-Words fault_text(SessionFault fault, const QString& detail) {
+LocalizedText fault_text(SessionFault fault, const QString& detail) {
     if (fault == SessionFault::Frame) return {kFrameError, {detail}};
-    return detail.isEmpty() ? Words(kOptionsFailed) : Words(kOptionsFailedWhy, {detail});
+    return detail.isEmpty() ? LocalizedText(kOptionsFailed) : LocalizedText(kOptionsFailedWhy, {detail});
 }
 
 std::optional<HostScreenFailure> classify_host_screen_failure(const bridge::SessionLinkLost& lost) {

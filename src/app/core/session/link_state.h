@@ -3,7 +3,7 @@
 #include <QString>
 #include <optional>
 
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 #include "base/debug_form.h"
 #include "client/bridge/session_records.h"
 
@@ -19,12 +19,12 @@ const Text& link_state_text(SessionLinkState state);
 /// An error that doesn't affect the connection itself. Cleared by the next video frame.
 enum class SessionFault { Frame, VideoOptions };
 DEBUG_ENUM(SessionFault, Frame, VideoOptions)
-Words fault_text(SessionFault fault, const QString& detail);
+LocalizedText fault_text(SessionFault fault, const QString& detail);
 
 /// Why the remote computer has ended the session: it can't show its screen. Reconnecting automatically
 /// wouldn't help.
 struct HostScreenFailure {
-    Words text;
+    LocalizedText text;
     QString details;  ///< technical details
 };
 std::optional<HostScreenFailure> classify_host_screen_failure(const bridge::SessionLinkLost& lost);

@@ -11,7 +11,7 @@ void LiveSession::set_away(bool away) {
         return;
     }
     const Duration absence = now - std::exchange(away_since_, std::nullopt).value_or(now);
-    if (shown_ && !ending_) Q_EMIT came_back(absence);
+    if (shown_ && !ending_) Q_EMIT user_returned(absence);
 }
 
 }  // namespace quillomar::app

@@ -27,7 +27,7 @@ class LiveSession : public QObject {
  Q_SIGNALS:
     /// Emitted when session() has changed; the new session needs all settings of the old one.
     void renewed();
-    void came_back(Duration absence);  ///< emitted when the user looks at the session again
+    void user_returned(Duration absence);  ///< emitted when the user looks at the session again
 
  protected:
     explicit LiveSession(std::int64_t session) : session_(session) {}

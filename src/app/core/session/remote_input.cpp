@@ -15,7 +15,7 @@ using bridge::PointerActionDto;
 std::int32_t fixed_point(double value) { return static_cast<std::int32_t>(value * 65'536); }
 
 /// The right and bottom edges are outside.
-bool is_in_picture(const PointerPlace& place) {
+bool is_in_picture(const PointerInView& place) {
     const QRectF& picture = place.picture;
     return place.pointer.x() >= picture.left() && place.pointer.x() < picture.right() &&
            place.pointer.y() >= picture.top() && place.pointer.y() < picture.bottom();
@@ -41,13 +41,13 @@ void RemoteInput::release_key(int usage, int modifiers) {
     if (held_keys_.erase(usage) > 0) send_key(KeyAction::Up, usage, modifiers);
 }
 
-void RemoteInput::press_button(int button, const PointerPlace& place) {
+void RemoteInput::press_button(int button, const PointerInView& place) {
     if (!is_in_picture(place)) return;
     held_buttons_ |= button;
     send_pointer(PointerActionDto::ButtonDown, place);
 }
 
-void RemoteInput::release_button(int button, const PointerPlace& place) {
+void RemoteInput::release_button(int button, const PointerInView& place) {
     if (!(held_buttons_ & button)) return;
     held_buttons_ &= ~button;
     send_pointer(PointerActionDto::ButtonUp, place);
@@ -55,11 +55,11 @@ void RemoteInput::release_button(int button, const PointerPlace& place) {
 
 /// A pointer outside the picture moves along its edge. This opens hidden panels there, and dragging
 /// continues.
-void RemoteInput::move_pointer(const PointerPlace& place) {
+void RemoteInput::move_pointer(const PointerInView& place) {
     if (!place.picture.isEmpty()) send_pointer(PointerActionDto::Move, place);
 }
 
-void RemoteInput::scroll(QPointF amount, const PointerPlace& place) {
+void RemoteInput::scroll(QPointF amount, const PointerInView& place) {
     const auto point = map_point_to_remote(place.picture, place.pointer, remote_rect_);
     if (!point || amount.isNull()) return;
     const bool sideways = std::abs(amount.x()) > std::abs(amount.y());
@@ -89,7 +89,7 @@ void RemoteInput::send_key(KeyAction action, int usage, int modifiers, bool repe
 }
 
 /// Uses the pointer's last position if `place` is empty.
-void RemoteInput::send_pointer(PointerActionDto action, const PointerPlace& place) {
+void RemoteInput::send_pointer(PointerActionDto action, const PointerInView& place) {
     last_point_ = map_point_to_remote(place.picture, place.pointer, remote_rect_).value_or(last_point_);
     send({.kind = bridge::InputEventKind::Mouse,
           .pointer_action = action,

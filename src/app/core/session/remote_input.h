@@ -11,7 +11,7 @@
 namespace quillomar::app {
 
 /// The position of the pointer and of the remote picture, in the same widget.
-struct PointerPlace {
+struct PointerInView {
     QPointF pointer;
     QRectF picture;
 };
@@ -32,17 +32,17 @@ class RemoteInput : public QObject {
     void release_key(int usage, int modifiers);
 
     /// `button` is a single bit: 1 left, 2 right, 4 middle. Ignored outside the picture.
-    void press_button(int button, const PointerPlace& place);
-    void release_button(int button, const PointerPlace& place);
-    void move_pointer(const PointerPlace& place);
+    void press_button(int button, const PointerInView& place);
+    void release_button(int button, const PointerInView& place);
+    void move_pointer(const PointerInView& place);
     /// In pixels of the widget. Positive values scroll down and to the right.
-    void scroll(QPointF amount, const PointerPlace& place);
+    void scroll(QPointF amount, const PointerInView& place);
 
     void release_all();
 
  private:
     void send_key(bridge::KeyAction action, int usage, int modifiers, bool repeat = false);
-    void send_pointer(bridge::PointerActionDto action, const PointerPlace& place);
+    void send_pointer(bridge::PointerActionDto action, const PointerInView& place);
     void send(bridge::InputEvent event);
 
     Library& library_;

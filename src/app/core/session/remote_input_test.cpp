@@ -42,7 +42,7 @@ class RemoteInputTest : public ::testing::Test, protected ShownSession {
         return all;
     }
     /// The widget has 120x100 pixels. The picture is shown at half its size, with a bar on both sides.
-    static PointerPlace at(double x, double y) { return {{x, y}, {10, 0, 100, 100}}; }
+    static PointerInView at(double x, double y) { return {{x, y}, {10, 0, 100, 100}}; }
 
     RemoteInput& input = session.input;
 
@@ -115,7 +115,7 @@ TEST_F(RemoteInputTest, NewSessionStartsWithoutHeldKeys) {
     EXPECT_THAT(sent(), IsEmpty());
     input.press_key(kA, 0);
     EXPECT_THAT(sent(), ElementsAre("+70004 with 0"));
-    EXPECT_EQ(std::get<0>(library.asked<call::session_send_input_event>().back()), 8);
+    EXPECT_EQ(std::get<0>(library.calls<call::session_send_input_event>().back()), 8);
 }
 
 }  // namespace

@@ -21,20 +21,22 @@ constexpr int kBackgroundDimension = 480;
 
 }  // namespace
 
-RemoteSession::RemoteSession(Library& library, Stage& stage, TransmitResolutionStore& transmit_resolution,
-                             const SessionTab& tab, SessionLink::Reconnect reconnect)
+RemoteSession::RemoteSession(Library& library, Navigator& navigator,
+                             TransmitResolutionStore& transmit_resolution, const SessionTab& tab,
+                             SessionLink::Reconnect reconnect)
     : LiveSession(tab.session),
-      link(library, stage, *this, std::move(reconnect)),
+      link(library, navigator, *this, std::move(reconnect)),
       input(library, *this),
-      clipboard_sync(library, stage, *this),
+      clipboard_sync(library, navigator, *this),
       sound(library, *this),
       video_options(library, *this),
       display_resolution(library, *this),
       path(library, *this),
       library_(library),
       label_(tab.label),
-      texture_(shell::create_texture(
-          [this] { QMetaObject::invokeMethod(this, &RemoteSession::pictured, Qt::QueuedConnection); })),
+      texture_(shell::create_texture([this] {
+          QMetaObject::invokeMethod(this, &RemoteSession::frame_available, Qt::QueuedConnection);
+      })),
       adaptive_resolution_(transmit_resolution.mode()),
       sampler_([this](const std::string& line) { log_info("video", in_log(line)); },
                [this](const std::string& line) { log_warn("video", in_log(line)); }) {
@@ -51,9 +53,9 @@ RemoteSession::RemoteSession(Library& library, Stage& stage, TransmitResolutionS
         Q_EMIT changed();
     });
     connect(&link, &SessionLink::changed, this, &RemoteSession::changed);
-    connect(&link, &SessionLink::stayed, this, &RemoteSession::restart_session_timers);
+    connect(&link, &SessionLink::reconnect_failed, this, &RemoteSession::restart_session_timers);
     connect(&video_options, &SessionVideoOptions::changed, this, &RemoteSession::changed);
-    connect(&video_options, &SessionVideoOptions::refused, this, &RemoteSession::tell_refused_options);
+    connect(&video_options, &SessionVideoOptions::refused, this, &RemoteSession::show_refused_options);
     connect(&display_resolution, &DisplayResolutionRequestTracker::changed, this, &RemoteSession::changed);
     connect(&display_resolution, &DisplayResolutionRequestTracker::requested, this,
             [this] { video_options.apply_video_options(true); });
@@ -68,8 +70,8 @@ std::string RemoteSession::in_log(std::string_view line) const {
     return fmt::format("{} active={} {}", label_.toStdString(), shown_, line);
 }
 
-bool RemoteSession::is_wanted(QSize picture) const {
-    return picture == frame_size() && !size_guard_.holds_back(picture, base::monotonic_now());
+bool RemoteSession::has_expected_size(QSize picture) const {
+    return picture == frame_size() && !size_guard_.must_hold_back(picture, base::monotonic_now());
 }
 
 QRect RemoteSession::remote_rect() const {
@@ -93,7 +95,7 @@ void RemoteSession::set_background(bool background) {
     video_options.set_max_dimension(max_dimension());
 }
 
-void RemoteSession::tell_refused_options(const QString& why) {
+void RemoteSession::show_refused_options(const QString& why) {
     const SessionLinkState state = link.state();
     const bool link_holds = state != SessionLinkState::Reconnecting && state != SessionLinkState::Lost;
     if (shown_ && link_holds) link.set_fault(SessionFault::VideoOptions, why);
@@ -108,7 +110,7 @@ void RemoteSession::set_shown(bool shown) {
     restart_session_timers();
     if (!shown) return;
     set_background(false);
-    link.look();
+    link.on_shown();
 }
 
 void RemoteSession::restart_session_timers() {
@@ -121,7 +123,7 @@ void RemoteSession::restart_session_timers() {
     if (shown_) {
         statistics_timer_.start(kStatistics);
     } else {
-        background_timer_.start(small_pictures_after);
+        background_timer_.start(background_delay);
     }
 }
 
@@ -161,40 +163,40 @@ QFuture<void> RemoteSession::session_frame_poll() {
     if (polling_ || ending_ || link.is_lost() || link.is_reconnecting()) co_return;
     polling_ = true;
     const std::int64_t session = session_;
-    const Instant began = base::monotonic_now();
-    const auto news = co_await library_.ask<call::session_receive_video_frame>(session);
+    const Instant started_at = base::monotonic_now();
+    const auto updates = co_await library_.ask<call::session_receive_video_frame>(session);
     if (session != session_) co_return;  // the new session is already being polled
     polling_ = false;
     if (ending_) co_return;
-    link.polled(base::monotonic_now() - began, news.frame.has_value());
-    take_news(news);
+    link.on_polled(base::monotonic_now() - started_at, updates.frame.has_value());
+    apply_updates(updates);
     if (link.is_lost() || ending_) co_return;
     // The library has already waited. After a frame, poll again immediately, so that none of several frames
     // in quick succession is replaced.
-    const bool at_once = shown_ && (news.frame || base::monotonic_now() - began >= kPollShown);
+    const bool at_once = shown_ && (updates.frame || base::monotonic_now() - started_at >= kPollShown);
     poll_timer_.start(at_once ? 0ms : shown_ ? kPollShown : kPollHidden);
 }
 
-void RemoteSession::take_news(const bridge::VideoFrameResult& news) {
-    if (news.link_lost) return lose_link(*news.link_lost);
-    if (news.error && news.error->code == "invalid_session")
-        return lose_link({.code = news.error->code, .message = news.error->message});
-    if (const auto& change = news.display_changed)
+void RemoteSession::apply_updates(const bridge::VideoFrameResult& updates) {
+    if (updates.link_lost) return lose_link(*updates.link_lost);
+    if (updates.error && updates.error->code == "invalid_session")
+        return lose_link({.code = updates.error->code, .message = updates.error->message});
+    if (const auto& change = updates.display_changed)
         size_guard_.expect_display_size({change->width, change->height}, base::monotonic_now());
-    if (news.supported_resolutions) apply_supported_resolutions(*news.supported_resolutions);
-    if (news.clipboard_text && shown_) clipboard_sync.apply_remote_clipboard_text(*news.clipboard_text);
-    if (news.frame) take_frame(*news.frame);
-    if (!news.error) return;
-    if (news.error->code == "clipboard_too_large") return clipboard_sync.tell_remote_text_too_large();
-    link.set_fault(SessionFault::Frame, QString::fromStdString(news.error->message));
+    if (updates.supported_resolutions) apply_supported_resolutions(*updates.supported_resolutions);
+    if (updates.clipboard_text && shown_) clipboard_sync.apply_remote_clipboard_text(*updates.clipboard_text);
+    if (updates.frame) handle_frame(*updates.frame);
+    if (!updates.error) return;
+    if (updates.error->code == "clipboard_too_large") return clipboard_sync.show_remote_text_too_large();
+    link.set_fault(SessionFault::Frame, QString::fromStdString(updates.error->message));
 }
 
 void RemoteSession::lose_link(const bridge::SessionLinkLost& why) {
     poll_timer_.stop();
-    link.lose(why);
+    link.on_connection_lost(why);
 }
 
-void RemoteSession::take_frame(const bridge::VideoFrame& frame) {
+void RemoteSession::handle_frame(const bridge::VideoFrame& frame) {
     const QSize size(frame.width, frame.height);
     const bool is_first = !frame_;
     if (!size_guard_.accept_frame_size(size, is_first, base::monotonic_now())) return;
@@ -203,9 +205,9 @@ void RemoteSession::take_frame(const bridge::VideoFrame& frame) {
     frame_ = frame;
     choose_display_path(frame);
     input.set_remote_rect(remote_rect());
-    link.picture_came();
+    link.on_frame_shown();
     if (size != size_before || remote_rect() != rect_before) Q_EMIT changed();
-    if (is_first) Q_EMIT first_pictured();
+    if (is_first) Q_EMIT first_frame_available();
 }
 
 void RemoteSession::choose_display_path(const bridge::VideoFrame& frame) {
@@ -216,7 +218,7 @@ void RemoteSession::choose_display_path(const bridge::VideoFrame& frame) {
     display_path_.kind = DisplayPathKind::SharedBuffer;
     if (!frame.route_note.empty()) display_path_.error = QString::fromStdString(frame.route_note);
     if (frame.slot_frame_id == 0) return;
-    lent_frame_waits_ = true;
+    lent_frame_pending_ = true;
     if (!pumping_) pump_lent_frames();
 }
 
@@ -226,20 +228,20 @@ QFuture<void> RemoteSession::pump_lent_frames() {
     const FrameLending lending = library_.frame_lending();
     if (!lending.acquire && display_path_.error.isEmpty())
         display_path_.error = "shared buffer accessors missing";
-    while (lending.acquire && std::exchange(lent_frame_waits_, false)) {
-        const Instant began = base::monotonic_now();
+    while (lending.acquire && std::exchange(lent_frame_pending_, false)) {
+        const Instant started_at = base::monotonic_now();
         const auto copying = QtConcurrent::run(copy_lent_frame, lending, session_);
         const auto copy = co_await copying;
         if (!copy.bgra) continue;
         zq_vtex_present(texture_, &copy);
-        display_path_.last_copy_us = (base::monotonic_now() - began) / 1us;
+        display_path_.last_copy_us = (base::monotonic_now() - started_at) / 1us;
     }
     pumping_ = false;
 }
 
 void RemoteSession::apply_supported_resolutions(const bridge::SupportedResolutions& report) {
     if (!accept_supported_resolutions(report, last_resolutions_)) return;
-    display_resolution.take_report(report);
+    display_resolution.handle_report(report);
     const int longer = std::max(report.current_pixel_width, report.current_pixel_height);
     adaptive_resolution_.set_host_pixel_limit(longer >= 1 ? std::optional(longer) : std::nullopt);
     Q_EMIT changed();

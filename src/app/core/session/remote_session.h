@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "app/core/common/library.h"
-#include "app/core/common/stage.h"
+#include "app/core/common/navigator.h"
 #include "app/core/session/adaptive_resolution.h"
 #include "app/core/session/clipboard_sync.h"
 #include "app/core/session/display_resolution_request.h"
@@ -39,7 +39,7 @@ struct DisplayPathSnapshot {
 class RemoteSession : public LiveSession {
     Q_OBJECT
  public:
-    RemoteSession(Library& library, Stage& stage, TransmitResolutionStore& transmit_resolution,
+    RemoteSession(Library& library, Navigator& navigator, TransmitResolutionStore& transmit_resolution,
                   const SessionTab& tab, SessionLink::Reconnect reconnect);
     ~RemoteSession() override;
 
@@ -54,7 +54,7 @@ class RemoteSession : public LiveSession {
     /// Returns false for video frames that must not be shown because of their size. After the remote display
     /// has changed its size, some frames of the old size may still arrive, and positions are mapped by the
     /// known size.
-    bool is_wanted(QSize picture) const;
+    bool has_expected_size(QSize picture) const;
     /// Returns the part of the remote desktop that the video shows, in remote pixels.
     QRect remote_rect() const;
     RemoteViewMode view_mode() const { return view_mode_; }
@@ -92,26 +92,26 @@ class RemoteSession : public LiveSession {
     void end();
 
     /// Time after which a hidden session requests small video frames.
-    std::chrono::milliseconds small_pictures_after = std::chrono::seconds(2);
+    std::chrono::milliseconds background_delay = std::chrono::seconds(2);
 
  Q_SIGNALS:
     void changed();
     /// Emitted when the texture has a new video frame. Not emitted again until that frame has been taken.
-    void pictured();
+    void frame_available();
     /// Emitted for the first video frame of the tab.
-    void first_pictured();
+    void first_frame_available();
 
  private:
     void restart_session_timers();
     void set_background(bool background);
-    void tell_refused_options(const QString& why);
+    void show_refused_options(const QString& why);
     std::string in_log(std::string_view line) const;
     QFuture<void> attach_display_texture();
 
     QFuture<void> session_frame_poll();
-    void take_news(const bridge::VideoFrameResult& news);
+    void apply_updates(const bridge::VideoFrameResult& updates);
     void lose_link(const bridge::SessionLinkLost& why);
-    void take_frame(const bridge::VideoFrame& frame);
+    void handle_frame(const bridge::VideoFrame& frame);
     void choose_display_path(const bridge::VideoFrame& frame);
     QFuture<void> pump_lent_frames();
     void apply_supported_resolutions(const bridge::SupportedResolutions& report);
@@ -126,7 +126,7 @@ class RemoteSession : public LiveSession {
     FrameSizeGuard size_guard_;
     RemoteViewMode view_mode_ = RemoteViewMode::Fit;
     DisplayPathSnapshot display_path_;
-    bool lent_frame_waits_ = false;
+    bool lent_frame_pending_ = false;
     bool pumping_ = false;
 
     // Requests and their results

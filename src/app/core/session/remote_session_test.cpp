@@ -34,18 +34,18 @@ class RemoteSessionTest : public ::testing::Test {
     }
     /// Returns the texture, and the session that it was last attached to.
     std::pair<std::int64_t, std::int64_t> attached() const {
-        const auto [number, texture] = library.asked<call::session_attach_display_texture>().back();
+        const auto [number, texture] = library.calls<call::session_attach_display_texture>().back();
         return {texture, number};
     }
-    QString status() const { return session.link.status_text().now(); }
+    QString status() const { return session.link.status_text().to_string(); }
 
     FakeLibrary library;
-    Stage stage;
+    Navigator navigator;
     TransmitResolutionStore transmit_resolution;
     int reconnects = 0;
     QPromise<bool> reconnected;
     RemoteSession session{
-        library, stage, transmit_resolution, {.session = 7, .label = "Studio", .target = ""}, [this] {
+        library, navigator, transmit_resolution, {.session = 7, .label = "Studio", .target = ""}, [this] {
             ++reconnects;
             return reconnected.future();
         }};
@@ -56,7 +56,7 @@ TEST_F(RemoteSessionTest, IsConnectedAfterTheFirstVideoFrame) {
     EXPECT_EQ(attached(), std::pair(session.texture(), std::int64_t{7}));
 
     int first = 0;
-    QObject::connect(&session, &RemoteSession::first_pictured, &session, [&] { ++first; });
+    QObject::connect(&session, &RemoteSession::first_frame_available, &session, [&] { ++first; });
     library.answer<Poll>({.error = bridge::ConnectErrorInfo{{}, "host_version", "not yet"}});
     EXPECT_TRUE(reaches(State::Fault));
     EXPECT_EQ(status(), "Frame error: not yet");
@@ -87,7 +87,7 @@ TEST_F(RemoteSessionTest, ReconnectsWhenTheLinkIsLost) {
     EXPECT_EQ(session.link.state(), State::Reconnecting) << "until the first video frame arrives";
     library.answer<Poll>(frame());
     EXPECT_TRUE(reaches(State::Connected));
-    EXPECT_EQ(std::get<0>(library.asked<Poll>().back()), 8);
+    EXPECT_EQ(std::get<0>(library.calls<Poll>().back()), 8);
 
     reconnected.start();
     reconnected.addResult(true);
@@ -132,8 +132,8 @@ TEST_F(RemoteSessionTest, DoesntReconnectIfTheHostsScreenIsUnavailable) {
         library.answer<Poll>(lost("host_screen_unavailable", message));
         EXPECT_TRUE(reaches(State::Lost));
         EXPECT_TRUE(status().startsWith(text)) << status().toStdString();
-        ASSERT_TRUE(stage.notice());
-        EXPECT_EQ(stage.notice()->text.now(), status());
+        ASSERT_TRUE(navigator.notice());
+        EXPECT_EQ(navigator.notice()->text.to_string(), status());
         session.set_session(++number);
         library.answer<Poll>(frame());
         EXPECT_TRUE(reaches(State::Connected));
@@ -147,17 +147,17 @@ TEST_F(RemoteSessionTest, RequestsSmallVideoFramesWhileHidden) {
     library.answer_always<call::session_apply_video_options>({});
     const auto asked_for = [&](int dimension) {
         return wait_until([&] {
-            const auto asked = library.asked<call::session_apply_video_options>();
-            return !asked.empty() && std::get<1>(asked.back()).max_long_edge == dimension;
+            const auto calls = library.calls<call::session_apply_video_options>();
+            return !calls.empty() && std::get<1>(calls.back()).max_long_edge == dimension;
         });
     };
     EXPECT_TRUE(asked_for(1600));
-    session.small_pictures_after = std::chrono::milliseconds(1);
+    session.background_delay = std::chrono::milliseconds(1);
     session.set_shown(false);
     EXPECT_TRUE(asked_for(480));
     session.set_shown(true);
     EXPECT_TRUE(asked_for(1600));
-    const auto told = library.asked<call::session_set_visible>();
+    const auto told = library.calls<call::session_set_visible>();
     EXPECT_EQ(std::get<1>(told.at(told.size() - 2)), false);
     EXPECT_EQ(std::get<1>(told.back()), true);
 }
@@ -167,13 +167,13 @@ TEST_F(RemoteSessionTest, DetectsADeadLinkAfterALongAbsence) {
         bridge::VideoReceiveStats stats;
         stats.last_heard_ms = last_heard_ms;
         library.answer_always<call::session_stats>(stats);
-        const auto asked = library.asked<call::session_stats>().size();
+        const auto calls = library.calls<call::session_stats>().size();
         session.set_away(true);
         session.set_away(false);
-        EXPECT_TRUE(wait_until([&] { return library.asked<call::session_stats>().size() > asked; }));
+        EXPECT_TRUE(wait_until([&] { return library.calls<call::session_stats>().size() > calls; }));
         QCoreApplication::processEvents();
     };
-    session.link.patience = {.long_absence = std::chrono::milliseconds(0),
+    session.link.timeouts = {.long_absence = std::chrono::milliseconds(0),
                              .resume_check = std::chrono::milliseconds(20)};
     come_back(10);
     EXPECT_EQ(reconnects, 0) << "the link works, only the remote screen doesn't change";
@@ -183,21 +183,21 @@ TEST_F(RemoteSessionTest, DetectsADeadLinkAfterALongAbsence) {
     library.answer<Poll>(frame());
     EXPECT_TRUE(reaches(State::Connected));
     QCoreApplication::processEvents();
-    const auto polls = library.asked<Poll>().size();
+    const auto polls = library.calls<Poll>().size();
     reconnected.start();
     reconnected.addResult(false);
     reconnected.finish();
-    EXPECT_TRUE(wait_until([&] { return library.asked<Poll>().size() > polls; }))
+    EXPECT_TRUE(wait_until([&] { return library.calls<Poll>().size() > polls; }))
         << "the session may still work";
 }
 
 TEST_F(RemoteSessionTest, StopsPollingWhenTheTabCloses) {
-    EXPECT_TRUE(wait_until([&] { return !library.asked<Poll>().empty(); }));
+    EXPECT_TRUE(wait_until([&] { return !library.calls<Poll>().empty(); }));
     session.end();
     library.answer<Poll>(lost("remote_closed"));
     QCoreApplication::processEvents();
     EXPECT_EQ(reconnects, 0);
-    EXPECT_EQ(library.asked<Poll>().size(), 1U);
+    EXPECT_EQ(library.calls<Poll>().size(), 1U);
 }
 
 /// Lends a frame of session 7 whose rows are padded.
@@ -224,9 +224,9 @@ struct Lending : FakeLibrary {
 
 TEST(LentFramesTest, AreCopiedIfTheLibraryCantFillTheTexture) {
     Lending library;
-    Stage stage;
+    Navigator navigator;
     TransmitResolutionStore transmit_resolution;
-    RemoteSession session(library, stage, transmit_resolution, {.session = 7, .label = "", .target = ""},
+    RemoteSession session(library, navigator, transmit_resolution, {.session = 7, .label = "", .target = ""},
                           nullptr);
     const LentFrameInfo good{.data = Lending::pixels.data(),
                              .length = 24,

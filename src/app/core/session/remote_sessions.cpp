@@ -4,12 +4,15 @@
 
 namespace quillomar::app {
 
-RemoteSessions::RemoteSessions(Library& library, Stage& stage, SessionRegistry& sessions,
+RemoteSessions::RemoteSessions(Library& library, Navigator& navigator, SessionRegistry& sessions,
                                TransmitResolutionStore& transmit_resolution)
-    : library_(library), stage_(stage), sessions_(sessions), transmit_resolution_(transmit_resolution) {
+    : library_(library),
+      navigator_(navigator),
+      sessions_(sessions),
+      transmit_resolution_(transmit_resolution) {
     connect(&sessions, &SessionRegistry::changed, this, &RemoteSessions::refresh);
-    connect(&stage, &Stage::changed, this, [this] {  // other pages never fill the screen
-        const auto& pages = stage_.pages();
+    connect(&navigator, &Navigator::changed, this, [this] {  // other pages never fill the screen
+        const auto& pages = navigator_.pages();
         if (!pages.empty() && pages.back() != Page::Sessions) set_full_view(false);
     });
 }
@@ -41,7 +44,7 @@ void RemoteSessions::refresh() {
 }
 
 void RemoteSessions::add(const SessionTab& tab) {
-    auto session = std::make_unique<RemoteSession>(library_, stage_, transmit_resolution_, tab,
+    auto session = std::make_unique<RemoteSession>(library_, navigator_, transmit_resolution_, tab,
                                                    [this, id = tab.id] { return reconnect_session_tab(id); });
     // Don't use of() here: the session outlives its tab until the event loop runs again.
     connect(session.get(), &RemoteSession::changed, this, [this, id = tab.id, changed = session.get()] {

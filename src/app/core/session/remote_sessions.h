@@ -11,7 +11,7 @@ namespace quillomar::app {
 class RemoteSessions : public QObject {
     Q_OBJECT
  public:
-    RemoteSessions(Library& library, Stage& stage, SessionRegistry& sessions,
+    RemoteSessions(Library& library, Navigator& navigator, SessionRegistry& sessions,
                    TransmitResolutionStore& transmit_resolution);
 
     /// Returns the tab's session. It is destroyed shortly after the tab has been closed, when the event loop
@@ -37,7 +37,7 @@ class RemoteSessions : public QObject {
     void add(const SessionTab& tab);
 
     Library& library_;
-    Stage& stage_;
+    Navigator& navigator_;
     SessionRegistry& sessions_;
     TransmitResolutionStore& transmit_resolution_;
     std::map<std::int64_t, std::unique_ptr<RemoteSession>> by_tab_;

@@ -14,27 +14,27 @@ class RemoteSessionsTest : public ::testing::Test {
         sessions.open_session_tab({.session = session, .label = "", .target = QString::number(session)});
         return remote.of(session);
     }
-    /// Answers the session's next request for video frames with `news`, and runs until `heard` returns true.
-    /// Other sessions receive empty answers.
-    void tell(RemoteSession& session, const bridge::VideoFrameResult& news,
-              const std::function<bool()>& heard) {
+    /// Answers the session's next request for video frames with `updates`, and runs until `received` returns
+    /// true. Other sessions receive empty answers.
+    void show(RemoteSession& session, const bridge::VideoFrameResult& updates,
+              const std::function<bool()>& received) {
         using Poll = call::session_receive_video_frame;
         session.set_shown(true);
         EXPECT_TRUE(wait_until([&] {
-            const auto polls = library.asked<Poll>();
+            const auto polls = library.calls<Poll>();
             for (; answered_polls < polls.size(); ++answered_polls) {
                 const bool is_asked = std::get<0>(polls[answered_polls]) == session.session();
-                library.answer<Poll>(is_asked ? news : bridge::VideoFrameResult());
+                library.answer<Poll>(is_asked ? updates : bridge::VideoFrameResult());
             }
-            return heard();
+            return received();
         }));
     }
     void receive_picture(RemoteSession& session, QSize size = {4, 2}) {
-        tell(session, {.frame = bridge::VideoFrame{.width = size.width(), .height = size.height()}},
+        show(session, {.frame = bridge::VideoFrame{.width = size.width(), .height = size.height()}},
              [&] { return session.frame_size() == size; });
     }
     void lose_screen(RemoteSession& session) {
-        tell(session,
+        show(session,
              {.link_lost = bridge::SessionLinkLost{.code = "host_screen_unavailable", .message = ""}},
              [&] { return session.link.state() == SessionLinkState::Lost; });
     }
@@ -45,10 +45,10 @@ class RemoteSessionsTest : public ::testing::Test {
 
     std::size_t answered_polls = 0;
     FakeLibrary library;
-    Stage stage;
+    Navigator navigator;
     SessionRegistry sessions{library};
     TransmitResolutionStore transmit_resolution;
-    RemoteSessions remote{library, stage, sessions, transmit_resolution};
+    RemoteSessions remote{library, navigator, sessions, transmit_resolution};
 };
 
 TEST_F(RemoteSessionsTest, KeepsOneSessionPerOpenTab) {

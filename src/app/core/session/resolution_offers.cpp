@@ -134,20 +134,21 @@ QString variant_name(ResolutionVariant variant) {
     return variant == ResolutionVariant::Hidpi ? "HiDPI" : "1:1";
 }
 
-Words offer_label(const ResolutionOffer& offer) {
+LocalizedText offer_label(const ResolutionOffer& offer) {
     QString mode = format_resolution(offer.choice.width, offer.choice.height);
     if (!offer.name.isEmpty()) mode.prepend(offer.name + " ");
     if (offer.show_variant) mode += " " + variant_name(offer.choice.variant);
     return {kSends, {mode, format_resolution(offer.sent_width, offer.sent_height, offer.approximate)}};
 }
 
-Words current_mode_label(const DisplayModeSnapshot& current, const std::vector<ResolutionOffer>& offers) {
+LocalizedText current_mode_label(const DisplayModeSnapshot& current,
+                                 const std::vector<ResolutionOffer>& offers) {
     const auto offered =
         std::ranges::find_if(offers, [&](const auto& offer) { return is_current_mode(offer, current); });
     if (offered != offers.end()) return offer_label(*offered);
     QString mode = format_resolution(current.width, current.height);
     if (current.variant) mode += " " + variant_name(*current.variant);
-    if (current.pixel_width < 1) return Words(mode);
+    if (current.pixel_width < 1) return LocalizedText(mode);
     return {kSends, {mode, format_resolution(current.pixel_width, current.pixel_height, current.inferred)}};
 }
 

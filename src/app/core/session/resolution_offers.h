@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 #include "app/core/session/display_resolution_request.h"
 
 /// Selects the modes of a remote display that the user can choose from, and names them.
@@ -25,7 +25,8 @@ bool can_restore_original(const bridge::SupportedResolutions& report);
 
 QString format_resolution(int width, int height, bool approximate = false);
 QString variant_name(ResolutionVariant variant);
-Words offer_label(const ResolutionOffer& offer);
-Words current_mode_label(const DisplayModeSnapshot& current, const std::vector<ResolutionOffer>& offers);
+LocalizedText offer_label(const ResolutionOffer& offer);
+LocalizedText current_mode_label(const DisplayModeSnapshot& current,
+                                 const std::vector<ResolutionOffer>& offers);
 
 }  // namespace quillomar::app

@@ -18,7 +18,7 @@ bridge::SupportedResolutionMode mode(int width, int height, bool hidpi = false, 
 std::vector<std::string> labels(const bridge::SupportedResolutions& report) {
     std::vector<std::string> all;
     for (const ResolutionOffer& offer : build_resolution_offers(report))
-        all.push_back(offer_label(offer).now().toStdString());
+        all.push_back(offer_label(offer).to_string().toStdString());
     return all;
 }
 
@@ -58,11 +58,11 @@ TEST(ResolutionOffersTest, DescribeTheCurrentMode) {
                                 .variant = ResolutionVariant::OneToOne,
                                 .pixel_width = 1920,
                                 .pixel_height = 1080};
-    EXPECT_EQ(current_mode_label(current, offers).now(), "1080P 1920×1080 1:1 · sends 1920×1080");
+    EXPECT_EQ(current_mode_label(current, offers).to_string(), "1080P 1920×1080 1:1 · sends 1920×1080");
     current.width = 1600;
     current.inferred = true;
-    EXPECT_EQ(current_mode_label(current, offers).now(), "1600×1080 1:1 · sends ≈1920×1080");
-    EXPECT_EQ(current_mode_label({.width = 1600, .height = 900}, offers).now(), "1600×900");
+    EXPECT_EQ(current_mode_label(current, offers).to_string(), "1600×1080 1:1 · sends ≈1920×1080");
+    EXPECT_EQ(current_mode_label({.width = 1600, .height = 900}, offers).to_string(), "1600×900");
 }
 
 TEST(ResolutionOffersTest, TheOriginalModeCanBeRestoredWhenOnlyTheVariantDiffers) {

@@ -10,7 +10,8 @@ double shown_fps(const bridge::VideoReceiveStats& stats, const std::optional<Fra
     return rates ? rates->to_display_fps : stats.fps;
 }
 
-QString chip_figures(const bridge::VideoReceiveStats& stats, const std::optional<FrameRates>& rates) {
+QString format_short_statistics(const bridge::VideoReceiveStats& stats,
+                                const std::optional<FrameRates>& rates) {
     return QString("%1 fps · %2 ms")
         .arg(shown_fps(stats, rates), 0, 'f', 0)
         .arg(format_latency_ms(stats.latency_us));

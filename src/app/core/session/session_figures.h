@@ -14,6 +14,7 @@ QString format_latency_ms(std::int64_t microseconds);
 /// own value.
 double shown_fps(const bridge::VideoReceiveStats& stats, const std::optional<FrameRates>& rates);
 /// Returns a text such as "60 fps · 14 ms".
-QString chip_figures(const bridge::VideoReceiveStats& stats, const std::optional<FrameRates>& rates);
+QString format_short_statistics(const bridge::VideoReceiveStats& stats,
+                                const std::optional<FrameRates>& rates);
 
 }  // namespace quillomar::app

@@ -19,27 +19,28 @@ constexpr Text kBudgetSpent{
 
 }  // namespace
 
-SessionLink::SessionLink(Library& library, Stage& stage, const LiveSession& session, Reconnect reconnect)
-    : library_(library), stage_(stage), session_(session), reconnect_(std::move(reconnect)) {
+SessionLink::SessionLink(Library& library, Navigator& navigator, const LiveSession& session,
+                         Reconnect reconnect)
+    : library_(library), navigator_(navigator), session_(session), reconnect_(std::move(reconnect)) {
     resume_check_timer_.setSingleShot(true);
     connect(&resume_check_timer_, &QTimer::timeout, this, &SessionLink::check_whether_frozen);
-    connect(&session, &LiveSession::renewed, this, &SessionLink::begin_anew);
+    connect(&session, &LiveSession::renewed, this, &SessionLink::reset);
     // Users who return after a while must not find a frozen picture.
-    connect(&session, &LiveSession::came_back, this, [this](Duration absence) {
-        if (absence < patience.long_absence) return;
+    connect(&session, &LiveSession::user_returned, this, [this](Duration absence) {
+        if (absence < timeouts.long_absence) return;
         frames_at_resume_ = frames_;
-        resume_check_timer_.start(patience.resume_check);
+        resume_check_timer_.start(timeouts.resume_check);
     });
 }
 
 /// Keeps the state until the new session has received a video frame.
-void SessionLink::begin_anew() {
+void SessionLink::reset() {
     reconnecting_ = lost_ = stall_logged_ = false;
     failure_.reset();
     last_frame_time_.reset();
 }
 
-Words SessionLink::status_text() const {
+LocalizedText SessionLink::status_text() const {
     if (failure_) return failure_->text;
     if (fault_) return fault_text(fault_->kind, fault_->detail);
     const bool is_down = state_ == SessionLinkState::Lost || state_ == SessionLinkState::Fault;
@@ -63,7 +64,7 @@ void SessionLink::set_fault(SessionFault fault, const QString& detail) {
     Q_EMIT changed();
 }
 
-void SessionLink::lose(const bridge::SessionLinkLost& why) {
+void SessionLink::on_connection_lost(const bridge::SessionLinkLost& why) {
     if (std::exchange(lost_, true)) return;
     log_warn("session",
              fmt::format("link lost: reason={} silence={}ms detail={} active={} frames={}", why.code,
@@ -74,11 +75,11 @@ void SessionLink::lose(const bridge::SessionLinkLost& why) {
         return;
     }
     set_state(SessionLinkState::Lost);
-    if (failure_ && session_.is_shown()) stage_.tell_failure(failure_->text, failure_->details);
+    if (failure_ && session_.is_shown()) navigator_.show_error(failure_->text, failure_->details);
 }
 
-void SessionLink::look() {
-    if (failure_) return stage_.tell_failure(failure_->text, failure_->details);
+void SessionLink::on_shown() {
+    if (failure_) return navigator_.show_error(failure_->text, failure_->details);
     if (lost_) start_automatic_reconnect();
 }
 
@@ -91,7 +92,7 @@ QFuture<void> SessionLink::start_automatic_reconnect() {
     if (session_.session() != before || session_.is_ending()) co_return;
     if (!allowed) log_warn("session", "automatic reconnect paused: reconnect budget used up (3 per 5 min)");
     reconnecting_ = false;
-    Q_EMIT stayed();
+    Q_EMIT reconnect_failed();
     set_state(lost_ ? SessionLinkState::Lost : SessionLinkState::Fault);
     reconnect_budget_spent_ = !allowed;
     Q_EMIT changed();
@@ -107,19 +108,19 @@ QFuture<void> SessionLink::check_whether_frozen() {
     const std::int64_t session = session_.session();
     const auto stats = co_await library_.ask<call::session_stats>(session);
     if (session != session_.session() || !is_in_doubt()) co_return;
-    const bool is_heard =
-        stats && stats->last_heard_ms && *stats->last_heard_ms < patience.resume_check.count();
-    if (!is_heard) start_automatic_reconnect();
+    const bool is_responding =
+        stats && stats->last_heard_ms && *stats->last_heard_ms < timeouts.resume_check.count();
+    if (!is_responding) start_automatic_reconnect();
 }
 
-void SessionLink::picture_came() {
+void SessionLink::on_frame_shown() {
     ++frames_;
     if (fault_ || state_ != SessionLinkState::Connected) set_state(SessionLinkState::Connected);
 }
 
-void SessionLink::polled(Duration took, bool frame_came) {
+void SessionLink::on_polled(Duration took, bool frame_received) {
     const Instant now = base::monotonic_now();
-    if (frame_came) {
+    if (frame_received) {
         last_frame_time_ = now;
         stall_logged_ = false;
         return;

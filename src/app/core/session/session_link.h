@@ -4,7 +4,7 @@
 #include <functional>
 
 #include "app/core/common/library.h"
-#include "app/core/common/stage.h"
+#include "app/core/common/navigator.h"
 #include "app/core/session/link_state.h"
 #include "app/core/session/live_session.h"
 
@@ -16,47 +16,47 @@ class SessionLink : public QObject {
  public:
     /// Replaces the tab's session with a new one. Returns false if the tab has reconnected too often.
     using Reconnect = std::function<QFuture<bool>()>;
-    SessionLink(Library& library, Stage& stage, const LiveSession& session, Reconnect reconnect);
+    SessionLink(Library& library, Navigator& navigator, const LiveSession& session, Reconnect reconnect);
 
     SessionLinkState state() const { return state_; }
-    Words status_text() const;
+    LocalizedText status_text() const;
     /// Reports an error that doesn't affect the connection itself.
     void set_fault(SessionFault fault, const QString& detail);
 
     /// Returns true if the connection is lost, so that the session can't be polled any longer.
     bool is_lost() const { return lost_; }
     bool is_reconnecting() const { return reconnecting_; }
-    void lose(const bridge::SessionLinkLost& why);
+    void on_connection_lost(const bridge::SessionLinkLost& why);
     /// Call when the session becomes visible again. Reconnects if the connection was lost in the meantime, or
     /// shows why the session has ended.
-    void look();
+    void on_shown();
 
     /// Call after each request for video frames.
-    void polled(Duration took, bool frame_came);
+    void on_polled(Duration took, bool frame_received);
     /// Call when a video frame has been accepted. Clears all errors.
-    void picture_came();
+    void on_frame_shown();
 
     /// Timeouts, which tests shorten.
-    struct Patience {
+    struct Timeouts {
         /// After this time, the picture may be frozen.
         std::chrono::milliseconds long_absence = std::chrono::seconds(5);
         /// Time for the host to respond after that.
         std::chrono::milliseconds resume_check = std::chrono::seconds(4);
-    } patience;
+    } timeouts;
 
  Q_SIGNALS:
     void changed();
     /// Emitted when reconnecting has failed. The previous session may still be alive.
-    void stayed();
+    void reconnect_failed();
 
  private:
-    void begin_anew();
+    void reset();
     void set_state(SessionLinkState state);
     QFuture<void> start_automatic_reconnect();
     QFuture<void> check_whether_frozen();
 
     Library& library_;
-    Stage& stage_;
+    Navigator& navigator_;
     const LiveSession& session_;
     const Reconnect reconnect_;
 

@@ -6,7 +6,7 @@
 
 #include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
-#include "app/core/common/within.h"
+#include "app/core/common/future_timeout.h"
 #include "client/bridge/calls.h"
 
 namespace quillomar::app {
@@ -86,7 +86,7 @@ void SessionRegistry::remove(int index) {
     if (index < active_ || active_ == std::ssize(tabs_)) --active_;
 }
 
-void SessionRegistry::remove_ended_session(std::int64_t id, Words reason, QString details,
+void SessionRegistry::remove_ended_session(std::int64_t id, LocalizedText reason, QString details,
                                            std::chrono::milliseconds refused_for) {
     const int index = index_of(id);
     if (index < 0 || is_closing(id)) return;
@@ -126,7 +126,7 @@ void SessionRegistry::set_texture(std::int64_t id, std::optional<std::int64_t> t
 }
 
 void SessionRegistry::set_session_cap(std::optional<std::int64_t> cap) {
-    cap_ = cap && *cap > 0 ? std::min(static_cast<std::size_t>(*cap), kMostTabs) : kMostTabs;
+    cap_ = cap && *cap > 0 ? std::min(static_cast<std::size_t>(*cap), kMaxTabs) : kMaxTabs;
 }
 
 bool SessionRegistry::begin_connecting(const QString& target) {
@@ -160,7 +160,7 @@ bool SessionRegistry::is_current_detach_generation(int generation, std::int64_t 
 
 QFuture<void> SessionRegistry::disconnect_detached_session(std::int64_t session) {
     const auto ended = library_.ask<call::session_disconnect>(session);
-    const auto answer = co_await within(detached_session_timeout, ended);
+    const auto answer = co_await with_timeout(detached_session_timeout, ended);
     if (answer && !answer->error) co_return;
     const std::string why = answer ? answer->error->message : "the time is up";
     log_warn("session",

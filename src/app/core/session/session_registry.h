@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "app/core/common/library.h"
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 
 namespace quillomar::app {
 
@@ -28,7 +28,7 @@ struct SessionTab {
 struct EndedSession {
     QString target;
     QString label;
-    Words reason;
+    LocalizedText reason;
     QString details;                    ///< for experts; may be empty
     QDeadlineTimer refused_until = {};  ///< the computer refuses this device until then
 };
@@ -66,7 +66,7 @@ class SessionRegistry : public QObject {
     /// Removes the tab of a session that ended on its own, and adds the session to ended(). If the tab was
     /// active, no other tab becomes active, because otherwise what the user is typing would reach another
     /// computer.
-    void remove_ended_session(std::int64_t id, Words reason, QString details,
+    void remove_ended_session(std::int64_t id, LocalizedText reason, QString details,
                               std::chrono::milliseconds refused_for = {});
     /// Sessions that ended on their own, until the user connects to them again or dismisses the message.
     const std::vector<EndedSession>& ended() const { return ended_; }
@@ -105,7 +105,7 @@ class SessionRegistry : public QObject {
     void active_session_replaced();
 
  private:
-    static constexpr std::size_t kMostTabs = 8;
+    static constexpr std::size_t kMaxTabs = 8;
 
     int index_of(std::int64_t id) const;
     void remove(int index);
@@ -114,7 +114,7 @@ class SessionRegistry : public QObject {
     std::vector<SessionTab> tabs_;
     std::vector<EndedSession> ended_;
     int active_ = -1;
-    std::size_t cap_ = kMostTabs;
+    std::size_t cap_ = kMaxTabs;
     std::set<QString> connecting_;
     std::set<std::int64_t> closing_;
     int detach_generation_ = 0;

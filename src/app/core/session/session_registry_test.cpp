@@ -107,7 +107,7 @@ TEST_F(SessionRegistryTest, ClosingTabStaysUntilItsSessionHasEnded) {
     result(closed);
     EXPECT_THAT(ids(), ElementsAre(2));
     EXPECT_FALSE(sessions.is_closing(1));
-    EXPECT_EQ(library.asked<call::session_disconnect>().size(), 1U);
+    EXPECT_EQ(library.calls<call::session_disconnect>().size(), 1U);
 }
 
 TEST_F(SessionRegistryTest, ReorderingKeepsTheActiveTab) {
@@ -128,7 +128,7 @@ TEST_F(SessionRegistryTest, TabKeepsItsIdWhenItsSessionIsRenewed) {
     EXPECT_TRUE(sessions.renew_session(1, 9));
     EXPECT_THAT(ids(), ElementsAre(1, 2));
     close(1);
-    EXPECT_THAT(library.asked<call::session_disconnect>(), ElementsAre(std::tuple(9)));
+    EXPECT_THAT(library.calls<call::session_disconnect>(), ElementsAre(std::tuple(9)));
 }
 
 TEST_F(SessionRegistryTest, EndsAllSessionsAndThoseThatConnectLate) {
@@ -141,14 +141,14 @@ TEST_F(SessionRegistryTest, EndsAllSessionsAndThoseThatConnectLate) {
     const auto ended = sessions.end_all();
     EXPECT_THAT(ids(), IsEmpty());
     EXPECT_FALSE(sessions.is_connecting("3"));
-    EXPECT_THAT(library.asked<call::session_disconnect>(), ElementsAre(std::tuple(1), std::tuple(2)));
+    EXPECT_THAT(library.calls<call::session_disconnect>(), ElementsAre(std::tuple(1), std::tuple(2)));
     library.answer<call::session_disconnect>({});
     EXPECT_FALSE(ended.isFinished());
     result(ended);  // although the second session never answers
 
     EXPECT_TRUE(sessions.is_current_detach_generation(sessions.detach_generation(), 3));
     EXPECT_FALSE(sessions.is_current_detach_generation(generation, 3));
-    EXPECT_EQ(library.asked<call::session_disconnect>().back(), std::tuple(3));
+    EXPECT_EQ(library.calls<call::session_disconnect>().back(), std::tuple(3));
 }
 
 }  // namespace

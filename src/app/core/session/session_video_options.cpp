@@ -20,8 +20,8 @@ bool video_options_equal(const bridge::VideoOptions& one, const bridge::VideoOpt
 
 SessionVideoOptions::SessionVideoOptions(Library& library, const LiveSession& session)
     : library_(library), session_(session) {
-    connect(&session, &LiveSession::came_back, this, [this] { apply_video_options(true); });
-    connect(&session, &LiveSession::renewed, this, &SessionVideoOptions::begin_anew);
+    connect(&session, &LiveSession::user_returned, this, [this] { apply_video_options(true); });
+    connect(&session, &LiveSession::renewed, this, &SessionVideoOptions::reset);
     // Deferred until after the view's first layout, which determines the size to request.
     QMetaObject::invokeMethod(
         this, [this] { apply_video_options(); }, Qt::QueuedConnection);
@@ -49,7 +49,7 @@ bridge::VideoOptions SessionVideoOptions::wanted() const {
 }
 
 /// The new session doesn't know the options of the old one.
-void SessionVideoOptions::begin_anew() {
+void SessionVideoOptions::reset() {
     acknowledged_.reset();
     in_flight_ = reapply_pending_ = reapply_forced_ = false;
     apply_video_options();

@@ -37,7 +37,7 @@ class SessionVideoOptions : public QObject {
 
  private:
     bridge::VideoOptions wanted() const;
-    void begin_anew();
+    void reset();
 
     Library& library_;
     const LiveSession& session_;

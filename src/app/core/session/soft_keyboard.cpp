@@ -5,7 +5,7 @@
 namespace quillomar::app {
 namespace {
 
-constexpr int kMostBackspaces = 64;
+constexpr int kMaxBackspaces = 64;
 constexpr int kEnter = 40, kBackspace = 42, kTab = 43;  // USB HID usages
 
 bridge::InputEvent key_stroke(int usage, bridge::KeyAction action) {
@@ -30,7 +30,7 @@ SoftKeyboardEdit diff_soft_keyboard_text(const QString& previous, const QString&
 }
 
 std::vector<bridge::InputEvent> soft_keyboard_input(const SoftKeyboardEdit& edit) {
-    if (edit.backspaces > kMostBackspaces) return {};
+    if (edit.backspaces > kMaxBackspaces) return {};
     std::vector<bridge::InputEvent> events;
     const auto stroke = [&](int usage) {
         for (const auto action : {bridge::KeyAction::Down, bridge::KeyAction::Up})

@@ -31,7 +31,7 @@ struct CodecPreferenceStoreTest : ::testing::Test {
     }
     std::vector<std::int32_t> sent() const {
         std::vector<std::int32_t> codes;
-        for (const auto& [code] : library.asked<call::set_codec_preference>()) codes.push_back(code);
+        for (const auto& [code] : library.calls<call::set_codec_preference>()) codes.push_back(code);
         return codes;
     }
 
@@ -93,7 +93,7 @@ TEST_F(CodecPreferenceStoreTest, ProbesTheHardwareOnce) {
     library.fail_call<call::hardware_h265_supported>("no such codec");
     EXPECT_TRUE(result(first).h264_supported);
     EXPECT_FALSE(result(second).h265_supported);
-    EXPECT_EQ(library.asked<call::hardware_h264_supported>().size(), 1U);
+    EXPECT_EQ(library.calls<call::hardware_h264_supported>().size(), 1U);
 }
 
 }  // namespace

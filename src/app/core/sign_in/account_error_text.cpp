@@ -44,7 +44,7 @@ constexpr Text kCustody{u"Controller security-key operation failed: %1", u"æŽ§åˆ
 
 }  // namespace
 
-Words account_error_text(const client::bridge::AccountErrorInfo& error) {
+LocalizedText account_error_text(const client::bridge::AccountErrorInfo& error) {
     using Kind = client::bridge::AccountErrorKind;
     using namespace sign_in_text;
     const std::string& code = error.code;

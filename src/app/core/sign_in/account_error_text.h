@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 
 namespace quillomar::client::bridge {
 struct AccountErrorInfo;
@@ -9,7 +9,7 @@ struct AccountErrorInfo;
 namespace quillomar::app {
 
 /// Returns what users see of an account error during a sign-in.
-Words account_error_text(const client::bridge::AccountErrorInfo& error);
+LocalizedText account_error_text(const client::bridge::AccountErrorInfo& error);
 
 /// Texts that several steps of a sign-in use.
 namespace sign_in_text {

@@ -9,14 +9,14 @@
 #include <fstream>
 #include <sstream>
 
-#include "app/core/common/words.h"
-#include "base/words.h"
+#include "app/core/common/localized_text.h"
+#include "base/strings.h"
 
 namespace quillomar::app {
 namespace {
 
 const base::IpAddress kThisMachine = base::IpAddress::v4(127, 0, 0, 1);
-constexpr std::size_t kLongestHead = 16 * 1024;
+constexpr std::size_t kMaxHeadSize = 16 * 1024;
 constexpr std::chrono::seconds kPauseAfterFailure{1};
 
 constexpr Text kSignedIn{u"You are signed in and can close this page.", u"登录成功，可关闭此页",
@@ -34,9 +34,9 @@ small {{ margin-top: 8px; font-size: 13px; color: #86868b }}
 </style></head><body><p>{}</p><small>Quillomar</small></body></html>
 )";
 
-std::string page(std::string_view status, std::string_view colour, const Words& words) {
+std::string page(std::string_view status, std::string_view colour, const LocalizedText& words) {
     const std::string body =
-        fmt::format(kPage, language_code().toStdString(), colour, words.now().toStdString());
+        fmt::format(kPage, language_code().toStdString(), colour, words.to_string().toStdString());
     return fmt::format(
         "HTTP/1.1 {}\r\nContent-Type: text/html; charset=utf-8\r\nCache-Control: no-store\r\n"
         "Content-Length: {}\r\nConnection: close\r\n\r\n{}",
@@ -79,14 +79,14 @@ bool is_of_this_user(const base::SocketAddress& browser, const base::SocketAddre
 }  // namespace
 
 /// A connection from the browser. It handles a single request.
-class BrowserCallback::Visit : public QObject {
+class BrowserCallback::BrowserConnection : public QObject {
  public:
-    Visit(BrowserCallback& callback, base::TcpStream stream)
+    BrowserConnection(BrowserCallback& callback, base::TcpStream stream)
         : QObject(&callback),
           callback_(callback),
           stream_(std::move(stream)),
           input_(stream_.fd(), QSocketNotifier::Read) {
-        connect(&input_, &QSocketNotifier::activated, this, &Visit::read);
+        connect(&input_, &QSocketNotifier::activated, this, &BrowserConnection::read);
     }
 
  private:
@@ -96,19 +96,19 @@ class BrowserCallback::Visit : public QObject {
         std::array<std::uint8_t, 4096> buffer;
         const auto count = stream_.try_read(buffer);
         if (!count && count.error().is_timeout()) return;
-        if (!count || *count == 0) return leave();
+        if (!count || *count == 0) return close();
         if (answered_) return;
         head_ += text_of(ByteView(buffer).first(*count));
         const std::size_t end = head_.find("\r\n\r\n");
-        if (end == std::string::npos && head_.size() > kLongestHead) return leave();
+        if (end == std::string::npos && head_.size() > kMaxHeadSize) return close();
         if (end == std::string::npos) return;
         answered_ = true;
         const std::string reply = callback_.answer(std::string_view(head_).substr(0, end));
         // A new connection's buffer is large enough for the whole reply.
-        if (!stream_.try_write(bytes_of(reply))) return leave();
+        if (!stream_.try_write(bytes_of(reply))) return close();
         stream_.shut_down_writing();
     }
-    void leave() {
+    void close() {
         input_.setEnabled(false);
         deleteLater();
     }
@@ -145,7 +145,7 @@ void BrowserCallback::accept() {
     auto arrived = listener_.accept(base::monotonic_now());
     if (arrived) {
         if (is_of_this_user(arrived->peer, {kThisMachine, port_}))
-            new Visit(*this, std::move(arrived->stream));
+            new BrowserConnection(*this, std::move(arrived->stream));
     } else if (!arrived.error().is_timeout()) {
         // There may be no file descriptors left, for example. Retrying immediately would fail again.
         arrivals_.setEnabled(false);
@@ -158,7 +158,8 @@ std::string BrowserCallback::answer(std::string_view head) {
     const auto words = base::split_whitespace(first_line);
     const std::string_view target = words.size() > 1 ? words[1] : "";
     const std::size_t path_end = std::min(target.find('?'), target.size());
-    if (words.empty() || words[0] != "GET" || target.substr(0, path_end) != "/cb" || !is_for_us(head))
+    if (words.empty() || words[0] != "GET" || target.substr(0, path_end) != "/cb" ||
+        !has_local_host_header(head))
         return "HTTP/1.1 404 Not Found\r\nContent-Length: 0\r\nConnection: close\r\n\r\n";
 
     const QUrlQuery query(QString::fromUtf8(target.substr(path_end + (path_end < target.size()))));
@@ -175,14 +176,16 @@ std::string BrowserCallback::answer(std::string_view head) {
 }
 
 /// Rejects requests of other websites whose domain name resolves to this computer.
-bool BrowserCallback::is_for_us(std::string_view head) const {
+bool BrowserCallback::has_local_host_header(std::string_view head) const {
     const std::string port = fmt::format(":{}", port_);
     for (std::size_t line = head.find("\r\n"); line != std::string_view::npos;) {
         head.remove_prefix(line + 2);
         line = head.find("\r\n");
         const std::string_view header = head.substr(0, line);
         const std::size_t colon = header.find(':');
-        if (colon == std::string_view::npos || !base::is_any_of(header.substr(0, colon), {"host"})) continue;
+        if (colon == std::string_view::npos ||
+            !base::equals_any_ignoring_case(header.substr(0, colon), {"host"}))
+            continue;
         std::string_view host = base::trim(header.substr(colon + 1));
         if (host.ends_with(port)) host.remove_suffix(port.size());
         if (host != "127.0.0.1" && host != "localhost") return false;

@@ -26,13 +26,13 @@ class BrowserCallback : public QObject {
     QFuture<std::string> code() const { return code_.future(); }
 
  private:
-    class Visit;
+    class BrowserConnection;
 
     BrowserCallback(std::string state, base::TcpListener listener, std::uint16_t port);
     void accept();
     /// Returns the complete reply to a request.
     std::string answer(std::string_view head);
-    bool is_for_us(std::string_view head) const;
+    bool has_local_host_header(std::string_view head) const;
 
     const std::string state_;
     const base::TcpListener listener_;

@@ -3,16 +3,16 @@
 #include "app/core/account/account_session_manager.h"
 #include "app/core/account/service_error_text.h"
 #include "app/core/common/coroutine.h"
+#include "app/core/common/future_timeout.h"
 #include "app/core/common/json_members.h"
 #include "app/core/common/open_external_url.h"
-#include "app/core/common/within.h"
 #include "app/core/sign_in/browser_callback.h"
 #include "app/core/sign_in/login_log.h"
 #include "base/base64.h"
 #include "client/bridge/calls.h"
 #include "crypto/suite.h"
 #include "platform/deployment.h"
-#include "platform/identity.h"
+#include "platform/platform_name.h"
 
 namespace quillomar::app {
 namespace {
@@ -28,7 +28,7 @@ constexpr Text kNoBrowser{u"Could not open your browser.", u"无法打开浏览�
 constexpr Text kFailed{u"Browser sign-in failed. Please try again.", u"浏览器登录失败，请重试。",
                        u"瀏覽器登入失敗，請再試一次。"};
 
-auto refuse(std::string detail, Words text = kFailed) {
+auto refuse(std::string detail, LocalizedText text = kFailed) {
     return fail(BrowserSignInError{std::move(detail), std::move(text)});
 }
 
@@ -74,7 +74,7 @@ QFuture<void> BrowserSignIn::sign_in_with_browser_passkey() {
         co_await sign_in_.apply_signed_in_session(*session);
     } else {
         log_login("passkey browser flow failed: {}", session.error().detail);
-        sign_in_.say(session.error().text);
+        sign_in_.show_error(session.error().text);
     }
     sign_in_.end_attempt();
 }
@@ -84,15 +84,15 @@ QFuture<BrowserSignIn::Session> BrowserSignIn::start_browser_sign_in() {
     const auto callback = BrowserCallback::listen(state);
     if (!callback) co_return refuse(callback.error().message());
 
-    sign_in_.guide(kOpeningBrowser);
+    sign_in_.show_instruction(kOpeningBrowser);
     const std::string url =
         fmt::format("{}/desktop-login?relay={}&state={}&cc={}", platform::kPortalOrigin,
                     base::url_escaped((*callback)->address()), state, challenge_of(verifier));
     const bool opened = co_await open_external_url(QString::fromStdString(url));
     if (!opened) co_return refuse("browserLaunch", kNoBrowser);
 
-    sign_in_.guide(kCompleteInBrowser);
-    const auto code = co_await within(callback_timeout, (*callback)->code());
+    sign_in_.show_instruction(kCompleteInBrowser);
+    const auto code = co_await with_timeout(callback_timeout, (*callback)->code());
     if (!code) co_return refuse("timeout", kTimedOut);
     const auto session = co_await exchange_desktop_code(*code, verifier);
     if (!session) co_return session;

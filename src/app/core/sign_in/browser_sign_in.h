@@ -10,7 +10,7 @@ namespace quillomar::app {
 
 struct BrowserSignInError {
     std::string detail;  ///< for the log
-    Words text;
+    LocalizedText text;
 };
 
 /// Signs in through the account's portal. The browser asks for the passkey and the code there, and returns to

@@ -6,8 +6,8 @@
 
 #include "app/core/common/json_members.h"
 #include "base/base64.h"
+#include "base/strings.h"
 #include "base/utf8.h"
-#include "base/words.h"
 #include "platform/deployment.h"
 
 namespace quillomar::app {
@@ -17,10 +17,10 @@ using base::JsonValue;
 using Object = JsonValue::Object;
 using Kind = PasskeyError::Kind;
 
-constexpr std::size_t kLeastChallenge = 32;
-constexpr std::size_t kLongestUserId = 64;
-constexpr qsizetype kLongestName = 256;
-constexpr std::size_t kMostExcluded = 64;
+constexpr std::size_t kMinChallengeSize = 32;
+constexpr std::size_t kMaxUserIdSize = 64;
+constexpr qsizetype kMaxNameLength = 256;
+constexpr std::size_t kMaxExcluded = 64;
 constexpr std::string_view kAppOrigin = "android:apk-key-hash:";
 
 auto refuse(Kind kind, std::string detail) { return fail(PasskeyError{kind, std::move(detail)}); }
@@ -35,7 +35,7 @@ std::expected<Object, PasskeyError> read_object(std::string_view text, Kind kind
 }
 
 /// Checks only the characters. Decoding may still fail.
-bool is_url64(std::string_view text) {
+bool is_base64url(std::string_view text) {
     const std::string_view digits = text.substr(0, text.find_last_not_of('=') + 1);
     const auto is_digit = [](char c) {
         return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' ||
@@ -45,7 +45,7 @@ bool is_url64(std::string_view text) {
 }
 
 /// Accepts text with correct padding, or without any. Returns std::nullopt for invalid and for empty text.
-std::optional<Bytes> from_url64(std::string_view text) {
+std::optional<Bytes> from_base64url(std::string_view text) {
     using base::Base64;
     auto bytes = base::from_base64(text, text.ends_with('=') ? Base64::Url : Base64::UrlUnpadded);
     if (!bytes || bytes->empty()) return std::nullopt;
@@ -53,15 +53,15 @@ std::optional<Bytes> from_url64(std::string_view text) {
 }
 
 /// Returns an invalid value as text, for the error's detail.
-std::string as_given(const JsonValue& value) {
+std::string describe_value(const JsonValue& value) {
     if (is_null(value)) return "missing";
     const auto* const text = as<std::string>(value);
     return text ? *text : base::json_text(value);
 }
 
 std::expected<Bytes, PasskeyError> read_challenge(const Object& options) {
-    auto challenge = from_url64(text_member(options, "challenge"));
-    if (!challenge || challenge->size() < kLeastChallenge) return refuse_options("options_bad_challenge");
+    auto challenge = from_base64url(text_member(options, "challenge"));
+    if (!challenge || challenge->size() < kMinChallengeSize) return refuse_options("options_bad_challenge");
     return *std::move(challenge);
 }
 
@@ -74,7 +74,7 @@ Outcome<PasskeyError> check_domain(const JsonValue& id, const char* missing) {
 
 Outcome<PasskeyError> check_required(const Object& options, std::string_view key, const std::string& what) {
     const JsonValue& value = member(options, key);
-    if (as_given(value) != "required") return refuse_options(what + as_given(value));
+    if (describe_value(value) != "required") return refuse_options(what + describe_value(value));
     return {};
 }
 
@@ -102,14 +102,14 @@ struct Expected {
 /// Checks that the platform has signed exactly this challenge, for this app.
 Outcome<PasskeyError> check_client_data(std::string_view encoded, const Bytes& challenge,
                                         const Expected& expected) {
-    const auto text = from_url64(encoded);
+    const auto text = from_base64url(encoded);
     const auto json = base::parse_json(text ? text_of(*text) : "");
     const auto* const client = json ? as<Object>(*json) : nullptr;
     if (!client) return refuse(expected.kind, "client_data_undecodable");
     if (text_member(*client, "type") != expected.client_data_type)
         return refuse(expected.kind, "client_data_bad_type");
 
-    const auto signed_challenge = from_url64(text_member(*client, "challenge"));
+    const auto signed_challenge = from_base64url(text_member(*client, "challenge"));
     if (!signed_challenge) return refuse(expected.kind, "client_data_challenge_undecodable");
     if (signed_challenge->size() != challenge.size() ||
         sodium_memcmp(signed_challenge->data(), challenge.data(), challenge.size()) != 0)
@@ -117,7 +117,7 @@ Outcome<PasskeyError> check_client_data(std::string_view encoded, const Bytes& c
 
     const auto* const origin = as<std::string>(member(*client, "origin"));
     if (!origin) return refuse(Kind::OriginMismatch, "missing_origin");
-    if (!origin->starts_with(kAppOrigin) || !is_url64(origin->substr(kAppOrigin.size())))
+    if (!origin->starts_with(kAppOrigin) || !is_base64url(origin->substr(kAppOrigin.size())))
         return refuse(Kind::OriginMismatch, *origin);
     return {};
 }
@@ -130,16 +130,16 @@ Outcome<PasskeyError> check_answer(const std::string& text, const Bytes& challen
     };
     const std::string id = text_member(answer, "id");
     const JsonValue& raw_id = member(answer, "rawId");
-    if (text_member(answer, "type") != "public-key" || !is_url64(id) ||
+    if (text_member(answer, "type") != "public-key" || !is_base64url(id) ||
         (!is_null(raw_id) && text_member(answer, "rawId") != id))
         return bad("bad_id");
 
     const auto* const response = as<Object>(member(answer, "response"));
     if (!response) return bad("no_response");
     for (const std::string_view key : expected.members) {
-        if (!is_url64(text_member(*response, key))) return bad("bad_" + std::string(key));
+        if (!is_base64url(text_member(*response, key))) return bad("bad_" + std::string(key));
     }
-    if (!is_null(member(*response, "userHandle")) && !is_url64(text_member(*response, "userHandle")))
+    if (!is_null(member(*response, "userHandle")) && !is_base64url(text_member(*response, "userHandle")))
         return bad("bad_userHandle");
     return check_client_data(text_member(*response, "clientDataJSON"), challenge, expected);
 }
@@ -264,7 +264,7 @@ std::expected<std::string, PasskeyError> read_name(const Object& object, std::st
     const JsonValue& value = member(object, key);
     if (is_null(value)) return "";
     const auto* const name = as<std::string>(value);
-    if (!name || QString::fromStdString(*name).size() > kLongestName) return refuse_options(fault);
+    if (!name || QString::fromStdString(*name).size() > kMaxNameLength) return refuse_options(fault);
     return *name;
 }
 
@@ -280,8 +280,8 @@ std::expected<RelyingParty, PasskeyError> read_relying_party(const Object& optio
 std::expected<User, PasskeyError> read_user(const Object& options, const std::string& expected) {
     const auto* const user = as<Object>(member(options, "user"));
     if (!user) return refuse_options("options_no_user");
-    const auto id = from_url64(text_member(*user, "id"));
-    if (!id || id->size() > kLongestUserId) return refuse_options("options_bad_user_id");
+    const auto id = from_base64url(text_member(*user, "id"));
+    if (!id || id->size() > kMaxUserIdSize) return refuse_options("options_bad_user_id");
     if (!base::is_utf8(*id)) return refuse_options("options_user_handle_undecodable");
     if (text_of(*id) != expected) return refuse_options("options_user_handle_mismatch");
     TRY(std::string name, read_name(*user, "name", "options_bad_user_name"));
@@ -314,15 +314,15 @@ std::expected<std::vector<Excluded>, PasskeyError> read_excluded(const Object& o
     if (is_null(given)) return {};
     const auto* const list = as<JsonValue::List>(given);
     if (!list) return refuse_options("options_bad_exclude");
-    if (list->size() > kMostExcluded) return refuse_options("options_exclude_too_large");
+    if (list->size() > kMaxExcluded) return refuse_options("options_exclude_too_large");
     std::vector<Excluded> excluded;
     for (const JsonValue& each : *list) {
         const auto* const entry = as<Object>(each);
         if (!entry) return refuse_options("options_bad_exclude_entry");
         Excluded& credential = excluded.emplace_back(Excluded{.id = text_member(*entry, "id")});
-        if (!is_url64(credential.id)) return refuse_options("options_bad_exclude_id");
+        if (!is_base64url(credential.id)) return refuse_options("options_bad_exclude_id");
         const JsonValue& type = member(*entry, "type");
-        if (!is_null(type) && as_given(type) != "public-key")
+        if (!is_null(type) && describe_value(type) != "public-key")
             return refuse_options("options_bad_exclude_type");
         auto transports = texts_of(member(*entry, "transports"));
         std::erase_if(transports, [&](const std::string& name) {
@@ -340,19 +340,19 @@ std::expected<Selection, PasskeyError> read_selection(const Object& options) {
     TRY_DO(check_required(selection, "residentKey", "options_rk_"));
     const JsonValue& attachment = member(selection, "authenticatorAttachment");
     if (is_null(attachment)) return Selection{};
-    const std::string name = as_given(attachment);
+    const std::string name = describe_value(attachment);
     if (name != "platform" && name != "cross-platform") return refuse_options("options_bad_attachment");
     return Selection{.authenticator_attachment = name};
 }
 
 /// Returns the timeout in milliseconds.
 std::int64_t read_timeout(const Object& options) {
-    constexpr std::int64_t kShortest = 30'000, kUsual = 120'000, kLongest = 300'000;
+    constexpr std::int64_t kMinMs = 30'000, kDefaultMs = 120'000, kMaxMs = 300'000;
     const JsonValue& given = member(options, "timeout");
-    if (as<std::int64_t>(given)) return kShortest;  // a negative number
+    if (as<std::int64_t>(given)) return kMinMs;  // a negative number
     const auto* const timeout = as<std::uint64_t>(given);
-    if (!timeout) return kUsual;
-    return static_cast<std::int64_t>(std::clamp<std::uint64_t>(*timeout, kShortest, kLongest));
+    if (!timeout) return kDefaultMs;
+    return static_cast<std::int64_t>(std::clamp<std::uint64_t>(*timeout, kMinMs, kMaxMs));
 }
 
 }  // namespace
@@ -361,7 +361,7 @@ std::expected<std::string, PasskeyError> user_of_setup_token(const std::string& 
     const std::size_t first = token.find('.');
     std::string_view payload = first == std::string::npos ? "" : std::string_view(token).substr(first + 1);
     payload = payload.substr(0, payload.find('.'));
-    const auto text = from_url64(payload);
+    const auto text = from_base64url(payload);
     const auto json = base::parse_json(text ? text_of(*text) : "");
     const auto* const claims = json ? as<Object>(*json) : nullptr;
     std::string user = claims ? text_member(*claims, "sub") : "";
@@ -379,8 +379,8 @@ std::expected<CreationRequest, PasskeyError> rebuild_creation_options(const std:
     TRY(rebuilt.user, read_user(given, user));
     TRY(rebuilt.pub_key_cred_params, read_algorithms(given));
     const JsonValue& attestation = member(given, "attestation");
-    if (!is_null(attestation) && as_given(attestation) != "none")
-        return refuse_options("options_attestation_" + as_given(attestation));
+    if (!is_null(attestation) && describe_value(attestation) != "none")
+        return refuse_options("options_attestation_" + describe_value(attestation));
     TRY(rebuilt.exclude_credentials, read_excluded(given));
     TRY(rebuilt.authenticator_selection, read_selection(given));
     rebuilt.timeout = read_timeout(given);

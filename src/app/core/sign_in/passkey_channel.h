@@ -20,13 +20,13 @@ class PasskeyChannel {
     virtual ~PasskeyChannel() = default;
 
     /// Both functions take the account service's options as JSON.
-    virtual QFuture<Answer> get_credential(const std::string& /*request_json*/) { return nobody(); }
-    virtual QFuture<Answer> create_credential(const std::string& /*request_json*/) { return nobody(); }
+    virtual QFuture<Answer> get_credential(const std::string& /*request_json*/) { return unavailable(); }
+    virtual QFuture<Answer> create_credential(const std::string& /*request_json*/) { return unavailable(); }
     /// Closes the platform's dialog.
     virtual void cancel() {}
 
  private:
-    static QFuture<Answer> nobody() {
+    static QFuture<Answer> unavailable() {
         return QtFuture::makeReadyFuture(Answer(std::unexpected(Error{"missing_plugin"})));
     }
 };

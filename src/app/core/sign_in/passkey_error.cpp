@@ -88,7 +88,7 @@ QStringList domain() { return {QString::fromUtf8(platform::kPasskeyDomain)}; }
 
 }  // namespace
 
-Words passkey_sign_in_error_text(const PasskeyError& error) {
+LocalizedText passkey_sign_in_error_text(const PasskeyError& error) {
     switch (error.kind) {
         case Kind::ClientVersionUnsupported: return kVersionNoLongerSupported;
         case Kind::NoCredential: return kNoCredential;
@@ -108,7 +108,7 @@ Words passkey_sign_in_error_text(const PasskeyError& error) {
     }
 }
 
-Words enrolment_error_text(const PasskeyError& error) {
+LocalizedText enrolment_error_text(const PasskeyError& error) {
     switch (error.kind) {
         case Kind::Cancelled: return kEnrolmentCancelled;
         case Kind::Interrupted: return kEnrolmentInterrupted;

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "app/core/account/account_service.h"
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 
 namespace quillomar::app {
 
@@ -47,9 +47,9 @@ struct PasskeyError {
 };
 
 /// Returns the text for an error while signing in with a passkey.
-Words passkey_sign_in_error_text(const PasskeyError& error);
+LocalizedText passkey_sign_in_error_text(const PasskeyError& error);
 /// Returns the text for an error while creating a passkey or confirming its recovery codes.
-Words enrolment_error_text(const PasskeyError& error);
+LocalizedText enrolment_error_text(const PasskeyError& error);
 
 /// Returns the body of a successful reply about passkeys.
 std::expected<std::string, PasskeyError> read_passkey_reply(const ApiResult<base::HttpReply>& reply);

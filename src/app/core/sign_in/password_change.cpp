@@ -15,7 +15,7 @@ constexpr Text kWeakPassword{u"The new password is too weak", u"新密码强度�
 constexpr Text kSignedOut{u"Nobody is signed in any more. Sign in again to change the password.",
                           u"你已退出登录。请重新登录后再修改密码。", u"你已登出。請重新登入後再變更密碼。"};
 
-Words words_for(const bridge::AccountErrorInfo& error) {
+LocalizedText text_for(const bridge::AccountErrorInfo& error) {
     if (error.kind == bridge::AccountErrorKind::InvalidCredentials) return kWrongPassword;
     if (error.message.find("weak_password") != std::string::npos) return kWeakPassword;
     return account_error_text(error);
@@ -41,7 +41,7 @@ QFuture<bool> PasswordChange::save(QString current_password, QString new_passwor
     busy_ = false;
     // An unsupported version has its own dialog.
     if (answer.error && !account_.note_client_version_unsupported(answer.error))
-        message_ = words_for(*answer.error);
+        message_ = text_for(*answer.error);
     if (answer.error)
         log_warn("account", "password not changed: " + answer.error->code, answer.error->message);
     Q_EMIT changed();

@@ -3,7 +3,7 @@
 #include <QFuture>
 #include <QObject>
 
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 
 namespace quillomar::app {
 
@@ -19,7 +19,7 @@ class PasswordChange : public QObject {
 
     bool busy() const { return busy_; }
     /// Returns why the last attempt has failed.
-    const Words& message() const { return message_; }
+    const LocalizedText& message() const { return message_; }
 
     /// The passwords are used exactly as typed. Returns true if the password was changed.
     QFuture<bool> save(QString current_password, QString new_password);
@@ -31,7 +31,7 @@ class PasswordChange : public QObject {
     Library& library_;
     AccountSessionManager& account_;
     bool busy_ = false;
-    Words message_;
+    LocalizedText message_;
 };
 
 }  // namespace quillomar::app

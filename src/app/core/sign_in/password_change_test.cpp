@@ -23,7 +23,7 @@ class PasswordChangeTest : public ::testing::Test {
         library.answer<call::account_change_password>({.error = error});
         EXPECT_FALSE(result(change.save(" old ", " new ")));
         EXPECT_FALSE(change.busy());
-        return change.message().now();
+        return change.message().to_string();
     }
 
     FakeLibrary library;
@@ -40,7 +40,7 @@ TEST_F(PasswordChangeTest, ReportsWhyItHasFailed) {
               "The account service doesn't answer. Check your network and try again.");
     EXPECT_EQ(message_for({Kind::ServerError, "client_version_unsupported", ""}), "")
         << "the update dialog shows this error";
-    EXPECT_EQ(library.asked<call::account_check_for_update>().size(), 1u);
+    EXPECT_EQ(library.calls<call::account_check_for_update>().size(), 1u);
 }
 
 TEST_F(PasswordChangeTest, SendsOneChangeAtATime) {
@@ -49,14 +49,14 @@ TEST_F(PasswordChangeTest, SendsOneChangeAtATime) {
     EXPECT_FALSE(result(change.save("another", "one")));
     library.answer<call::account_change_password>({});
     EXPECT_TRUE(result(done));
-    const auto [session, current, changed] = library.asked<call::account_change_password>().at(0);
+    const auto [session, current, changed] = library.calls<call::account_change_password>().at(0);
     EXPECT_EQ(current, " old ");
     EXPECT_EQ(changed, " new ");
 
     account.local_sign_out();
     EXPECT_FALSE(result(change.save("old", "new")));
-    EXPECT_TRUE(change.message().now().contains("Sign in again"));
-    EXPECT_EQ(library.asked<call::account_change_password>().size(), 1u);
+    EXPECT_TRUE(change.message().to_string().contains("Sign in again"));
+    EXPECT_EQ(library.calls<call::account_change_password>().size(), 1u);
 }
 
 }  // namespace

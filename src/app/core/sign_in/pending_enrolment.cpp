@@ -21,7 +21,7 @@ namespace {
 namespace fs = std::filesystem;
 using base::JsonValue;
 
-constexpr std::size_t kLongestFile = 1024 * 1024;
+constexpr std::size_t kMaxFileSize = 1024 * 1024;
 constexpr std::uint64_t kLastGeneration = std::uint64_t{1} << 40;
 constexpr std::chrono::duration<double> kConfirmationWindow = 660s;
 constexpr std::chrono::duration<double> kClockTolerance = 120s;
@@ -37,7 +37,7 @@ std::optional<Number> read_number(const JsonValue& value) {
     return number ? std::optional(*number) : std::nullopt;
 }
 
-std::string written(const PendingPasskeyEnrolment& record) {
+std::string to_json(const PendingPasskeyEnrolment& record) {
     const auto created_at = std::chrono::floor<std::chrono::milliseconds>(record.created_at);
     const QDateTime time = QDateTime::fromMSecsSinceEpoch(created_at.time_since_epoch().count(), Qt::UTC);
     JsonValue::List codes;
@@ -96,18 +96,18 @@ void move_aside(const fs::path& file) {
            : log("unreadable record quarantined at {}", target.string());
 }
 
-enum class Damaged { MoveAside, Overlook };
+enum class Damaged { MoveAside, Ignore };
 
 std::expected<std::optional<PendingPasskeyEnrolment>, std::string> read_pending_enrolment_file(
     const fs::path& file, Damaged damaged) {
-    const auto text = base::read_file(file, kLongestFile);
+    const auto text = base::read_file(file, kMaxFileSize);
     if (!text) {
         if (text.error().kind() == base::IoErrorKind::NotFound) return std::nullopt;
         log("record unreadable at {}", file.string());
         return fail(fmt::format("{}: {}", file.string(), text.error().message()));
     }
     auto record = read_record(text_of(*text));
-    if (record || damaged == Damaged::Overlook) return record;
+    if (record || damaged == Damaged::Ignore) return record;
     move_aside(file);
     return fail(fmt::format("{}: record is damaged and was moved aside", file.string()));
 }
@@ -115,14 +115,14 @@ std::expected<std::optional<PendingPasskeyEnrolment>, std::string> read_pending_
 std::uint64_t next_enrolment_generation() {
     std::uint64_t highest = 0;
     for (const fs::path& file : {pending_enrolment_file(), temporary_file()}) {
-        const auto record = read_pending_enrolment_file(file, Damaged::Overlook);
+        const auto record = read_pending_enrolment_file(file, Damaged::Ignore);
         if (record && *record) highest = std::max(highest, (*record)->generation);
     }
     return std::min(highest + 1, kLastGeneration);
 }
 
 /// Some file systems ignore permissions without reporting an error.
-Outcome<base::IoError> check_closed(const base::FileDescriptor& file) {
+Outcome<base::IoError> check_is_private(const base::FileDescriptor& file) {
     struct stat status {};
     if (::fstat(file.get(), &status) != 0) return fail(base::IoError::last());
     if ((status.st_mode & 077) == 0) return {};
@@ -138,7 +138,7 @@ Outcome<base::IoError> store(const std::string& text) {
     ::unlink(temporary.c_str());
     TRY(auto created, base::create_new_secret_file(temporary));
     base::PendingFile pending(std::move(created), temporary, file);
-    TRY_DO(check_closed(pending.file()));
+    TRY_DO(check_is_private(pending.file()));
     TRY_DO(base::write_all(pending.file(), bytes_of(text)));
     TRY_DO(base::flush_to_disk(pending.file()));
     return pending.publish();
@@ -166,7 +166,7 @@ PendingEnrolmentState evaluate(const PendingPasskeyEnrolment& record, base::UtcT
 
 std::expected<std::optional<PendingPasskeyEnrolment>, std::string> load_pending_enrolment() {
     TRY(auto record, read_pending_enrolment_file(pending_enrolment_file(), Damaged::MoveAside));
-    TRY(auto newer, read_pending_enrolment_file(temporary_file(), Damaged::Overlook));
+    TRY(auto newer, read_pending_enrolment_file(temporary_file(), Damaged::Ignore));
     if (!newer || (record && newer->generation < record->generation)) return record;
     std::error_code failed;
     fs::rename(temporary_file(), pending_enrolment_file(), failed);
@@ -176,7 +176,7 @@ std::expected<std::optional<PendingPasskeyEnrolment>, std::string> load_pending_
 
 std::expected<void, std::string> save_pending_enrolment(PendingPasskeyEnrolment record) {
     record.generation = next_enrolment_generation();
-    const auto stored = store(written(record));
+    const auto stored = store(to_json(record));
     if (!stored) return fail(stored.error().message());
     return {};
 }

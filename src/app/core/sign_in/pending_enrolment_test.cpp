@@ -8,7 +8,7 @@
 #include "base/clock.h"
 #include "base/environment.h"
 #include "base/files.h"
-#include "base/testing/full_disk.h"
+#include "base/testing/scoped_full_disk.h"
 #include "base/testing/temporary_folder.h"
 
 namespace quillomar::app::testing {
@@ -91,7 +91,7 @@ TEST_F(PendingEnrolmentTest, TemporaryFileIsUsedIfItIsNewer) {
 TEST_F(PendingEnrolmentTest, OldRecordIsKeptIfTheDiskIsFull) {
     ASSERT_TRUE(save_pending_enrolment(record("first")));
     {
-        const quillomar::testing::FullDisk full;
+        const quillomar::testing::ScopedFullDisk full;
         EXPECT_FALSE(save_pending_enrolment(record("second")));
     }
     EXPECT_EQ(found(), "first");

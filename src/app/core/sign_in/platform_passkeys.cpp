@@ -2,8 +2,8 @@
 
 #include "app/core/account/account_session_manager.h"
 #include "app/core/common/coroutine.h"
+#include "app/core/common/future_timeout.h"
 #include "app/core/common/logged_name.h"
-#include "app/core/common/within.h"
 #include "app/core/sign_in/login_log.h"
 #include "app/core/sign_in/passkey_ceremony.h"
 
@@ -45,13 +45,13 @@ QFuture<void> PlatformPasskeys::sign_in_with_native_passkey() {
     if (challenge) {
         log_login("native passkey verified state={} tokenType={}", logged_name(challenge->state),
                   challenge->token_type);
-        sign_in_.say({});
+        sign_in_.show_error({});
         co_await sign_in_.apply_totp_challenge(*challenge);
     } else {
         log_login("native passkey failed: {}", challenge.error().detail);
         challenge.error().kind == Kind::ClientVersionUnsupported
-            ? sign_in_.tell_client_version_unsupported()
-            : sign_in_.say(passkey_sign_in_error_text(challenge.error()));
+            ? sign_in_.show_client_version_unsupported()
+            : sign_in_.show_error(passkey_sign_in_error_text(challenge.error()));
     }
     sign_in_.end_attempt();
 }
@@ -62,7 +62,7 @@ QFuture<PlatformPasskeys::Result<bridge::TotpLoginChallenge>> PlatformPasskeys::
     const auto challenge = check_request_options(*options);
     if (!challenge) co_return fail(challenge.error());
 
-    sign_in_.guide(kCompletePrompt);
+    sign_in_.show_instruction(kCompletePrompt);
     const auto assertion = co_await ask_platform(channel_->get_credential(*options), "assertion_timeout");
     if (!assertion) co_return fail(assertion.error());
     const auto checked = check_assertion(*assertion, *challenge);
@@ -79,7 +79,7 @@ QFuture<PlatformPasskeys::Result<bridge::TotpLoginChallenge>> PlatformPasskeys::
 QFuture<void> PlatformPasskeys::enrol_passkey() {
     if (sign_in_.busy()) co_return;
     if (!sign_in_.passkey_setup_token()) {
-        sign_in_.say(enrolment_error_text({.kind = Kind::TokenExpired}));
+        sign_in_.show_error(enrolment_error_text({.kind = Kind::TokenExpired}));
         co_return;
     }
     co_await sign_in_.begin_attempt();
@@ -89,7 +89,7 @@ QFuture<void> PlatformPasskeys::enrol_passkey() {
     } else {
         log_login("passkey enrolment failed: {}", passkey.error().detail);
         if (passkey.error().recovery_codes.empty()) {
-            sign_in_.say(enrolment_error_text(passkey.error()));
+            sign_in_.show_error(enrolment_error_text(passkey.error()));
         } else {
             recovery_codes_.store_and_show_codes({}, passkey.error().recovery_codes);
         }
@@ -105,7 +105,7 @@ QFuture<PlatformPasskeys::Result<EnrolledPasskey>> PlatformPasskeys::make_passke
     const auto request = rebuild_creation_options(*options, *user);
     if (!request) co_return fail(request.error());
 
-    sign_in_.guide(kFinishCreating);
+    sign_in_.show_instruction(kFinishCreating);
     const auto attestation =
         co_await ask_platform(channel_->create_credential(request->options), "registration_timeout");
     if (!attestation) co_return fail(attestation.error());
@@ -130,8 +130,8 @@ QFuture<PlatformPasskeys::Result<std::string>> PlatformPasskeys::ask_service(std
 }
 
 QFuture<PlatformPasskeys::Result<std::string>> PlatformPasskeys::ask_platform(
-    QFuture<PasskeyChannel::Answer> asked, std::string when_late) {
-    const auto answer = co_await within(prompt_limit, asked);
+    QFuture<PasskeyChannel::Answer> pending, std::string when_late) {
+    const auto answer = co_await with_timeout(prompt_limit, pending);
     if (!answer) {
         channel_->cancel();
         co_return fail(PasskeyError{Kind::Timeout, when_late});

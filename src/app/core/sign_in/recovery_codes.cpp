@@ -70,18 +70,18 @@ void RecoveryCodes::show_pending_enrolment() {
     const auto loaded = load_pending_enrolment();
     if (!loaded) {
         log_login("pending enrolment unreadable: {}", loaded.error());
-        return sign_in_.say(kUnreadable);
+        return sign_in_.show_error(kUnreadable);
     }
     if (!*loaded) return;
     const PendingPasskeyEnrolment& record = **loaded;
     const PendingEnrolmentState state = evaluate(record, base::utc_now(), uptime());
-    take_codes(record.recovery_codes);
+    set_codes(record.recovery_codes);
     if (state.fresh) ack_token_ = record.ack_token;
     rescue_only_ = !state.fresh || codes_.empty();
     stale_ = state.stale;
     sign_in_.enter(LoginStep::RecoveryCodes);
-    if (state.fresh) return sign_in_.say({});
-    sign_in_.guide(state.clock_moved_back ? kClockMoved : sign_in_text::kWindowExpired);
+    if (state.fresh) return sign_in_.show_error({});
+    sign_in_.show_instruction(state.clock_moved_back ? kClockMoved : sign_in_text::kWindowExpired);
 }
 
 void RecoveryCodes::store_and_show_codes(const std::optional<std::string>& ack_token,
@@ -99,17 +99,17 @@ void RecoveryCodes::store_and_show_codes(const std::optional<std::string>& ack_t
         }
     }
     sign_in_.drop_passkey_setup_token();
-    take_codes(codes);
+    set_codes(codes);
     ack_token_ = ack_token;
     rescue_only_ = !ack_token || codes.empty();
     stale_ = false;
-    sign_in_.say({});
+    sign_in_.show_error({});
     sign_in_.enter(LoginStep::RecoveryCodes);
-    Q_EMIT code_spent();
+    Q_EMIT clear_code_requested();
     Q_EMIT changed();
 }
 
-void RecoveryCodes::take_codes(const std::vector<std::string>& codes) {
+void RecoveryCodes::set_codes(const std::vector<std::string>& codes) {
     codes_.clear();
     for (const std::string& code : codes) codes_.append(QString::fromStdString(code));
 }
@@ -118,7 +118,7 @@ QFuture<void> RecoveryCodes::acknowledge_recovery_codes(QString code) {
     code = code.trimmed();
     if (sign_in_.busy()) co_return;
     if (!ack_token_ || code.isEmpty()) {
-        tell_ack_error({.kind = ack_token_ ? Kind::RecoveryCodeInvalid : Kind::AckTokenExpired});
+        show_ack_error({.kind = ack_token_ ? Kind::RecoveryCodeInvalid : Kind::AckTokenExpired});
         co_return;
     }
     co_await sign_in_.begin_attempt();
@@ -129,46 +129,46 @@ QFuture<void> RecoveryCodes::acknowledge_recovery_codes(QString code) {
     const auto reply = co_await account_.service.send(request);
     const auto session = read_acknowledged_session(reply);
     if (session) {
-        held_back_ = co_await sign_in_.with_profile(*session);
-        co_await clear_and_go_on();
+        pending_session_ = co_await sign_in_.with_profile(*session);
+        co_await delete_copy_and_continue();
     } else {
         log_login("recovery ack failed: {}", session.error().detail);
-        tell_ack_error(session.error());
+        show_ack_error(session.error());
     }
     sign_in_.end_attempt();
 }
 
-void RecoveryCodes::tell_ack_error(const PasskeyError& error) {
-    if (error.kind == Kind::ClientVersionUnsupported) return sign_in_.tell_client_version_unsupported();
-    if (error.kind == Kind::RecoveryCodeInvalid) Q_EMIT code_spent();
+void RecoveryCodes::show_ack_error(const PasskeyError& error) {
+    if (error.kind == Kind::ClientVersionUnsupported) return sign_in_.show_client_version_unsupported();
+    if (error.kind == Kind::RecoveryCodeInvalid) Q_EMIT clear_code_requested();
     if (error.kind == Kind::AckTokenExpired) {
         ack_token_.reset();
         rescue_only_ = true;
         Q_EMIT changed();
     }
-    sign_in_.say(enrolment_error_text(error));
+    sign_in_.show_error(enrolment_error_text(error));
 }
 
 void RecoveryCodes::finish_later() {
     sign_in_.enter(LoginStep::Password);
-    sign_in_.guide(kRecoveryCodesShownOnce);
+    sign_in_.show_instruction(kRecoveryCodesShownOnce);
 }
 
 QFuture<void> RecoveryCodes::delete_copy() {
     if (sign_in_.busy()) co_return;
     co_await sign_in_.begin_attempt();
-    co_await clear_and_go_on();
+    co_await delete_copy_and_continue();
     sign_in_.end_attempt();
 }
 
 QFuture<void> RecoveryCodes::continue_anyway() {
     if (sign_in_.busy()) co_return;
     co_await sign_in_.begin_attempt();
-    co_await go_on();
+    co_await continue_sign_in();
     sign_in_.end_attempt();
 }
 
-QFuture<void> RecoveryCodes::clear_and_go_on() {
+QFuture<void> RecoveryCodes::delete_copy_and_continue() {
     auto cleared = clear_pending_enrolment();
     for (int attempt = 1; !cleared && attempt < kCleanupAttempts; ++attempt) {
         QTimer pause;
@@ -182,12 +182,12 @@ QFuture<void> RecoveryCodes::clear_and_go_on() {
         Q_EMIT changed();
         co_return;
     }
-    co_await go_on();
+    co_await continue_sign_in();
 }
 
-QFuture<void> RecoveryCodes::go_on() {
+QFuture<void> RecoveryCodes::continue_sign_in() {
     cleanup_failed_.clear();
-    const auto session = std::exchange(held_back_, std::nullopt);
+    const auto session = std::exchange(pending_session_, std::nullopt);
     if (session) {
         co_await sign_in_.apply_signed_in_session(*session);
         co_return;
@@ -195,10 +195,10 @@ QFuture<void> RecoveryCodes::go_on() {
     codes_.clear();
     ack_token_.reset();
     rescue_only_ = false;
-    Q_EMIT code_spent();
+    Q_EMIT clear_code_requested();
     Q_EMIT changed();
     sign_in_.enter(LoginStep::Password);
-    sign_in_.guide(sign_in_text::kAttemptExpired);
+    sign_in_.show_instruction(sign_in_text::kAttemptExpired);
 }
 
 }  // namespace quillomar::app

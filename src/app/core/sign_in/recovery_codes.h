@@ -47,14 +47,14 @@ class RecoveryCodes : public QObject {
  Q_SIGNALS:
     void changed();
     /// Emitted when the entered code is no longer needed or was wrong, so that its field can be cleared.
-    void code_spent();
+    void clear_code_requested();
 
  private:
     void show_pending_enrolment();
-    void take_codes(const std::vector<std::string>& codes);
-    void tell_ack_error(const PasskeyError& error);
-    QFuture<void> clear_and_go_on();
-    QFuture<void> go_on();
+    void set_codes(const std::vector<std::string>& codes);
+    void show_ack_error(const PasskeyError& error);
+    QFuture<void> delete_copy_and_continue();
+    QFuture<void> continue_sign_in();
 
     SignIn& sign_in_;
     AccountSessionManager& account_;
@@ -66,7 +66,7 @@ class RecoveryCodes : public QObject {
     QString not_stored_;
     QString cleanup_failed_;
     // The session to install once the stored codes have been dealt with.
-    std::optional<bridge::AccountSession> held_back_;
+    std::optional<bridge::AccountSession> pending_session_;
 };
 
 }  // namespace quillomar::app

@@ -5,13 +5,13 @@
 #include "app/core/common/common_texts.h"
 #include "app/core/common/coroutine.h"
 #include "app/core/common/logged_name.h"
+#include "app/core/common/navigator.h"
 #include "app/core/common/open_external_url.h"
-#include "app/core/common/stage.h"
 #include "app/core/sign_in/account_error_text.h"
 #include "app/core/sign_in/login_log.h"
 #include "client/bridge/calls.h"
 #include "platform/deployment.h"
-#include "platform/identity.h"
+#include "platform/platform_name.h"
 
 namespace quillomar::app {
 namespace {
@@ -50,14 +50,17 @@ constexpr Text kPortalIsShut{
 
 }  // namespace
 
-SignIn::SignIn(Library& library, AccountSessionManager& account, Stage& stage)
-    : library_(library), account_(account), stage_(stage), message_(account.take_pending_sign_in_notice()) {}
+SignIn::SignIn(Library& library, AccountSessionManager& account, Navigator& navigator)
+    : library_(library),
+      account_(account),
+      navigator_(navigator),
+      message_(account.take_pending_sign_in_notice()) {}
 
 QFuture<void> SignIn::sign_in_with_totp(QString email, QString password) {
     email = email.trimmed();
     if (busy_) co_return;
     if (email.isEmpty() || password.isEmpty()) {
-        say(kNoCredentials);
+        show_error(kNoCredentials);
         co_return;
     }
     log_login("submit baseUrl={} email={} flow=start_totp", account_.service.origin,
@@ -67,33 +70,33 @@ QFuture<void> SignIn::sign_in_with_totp(QString email, QString password) {
     const auto answer = co_await library_.ask<call::account_start_totp_login>(
         account_.service.origin, email.toStdString(), password.toStdString(), true);
     if (answer.error) {
-        tell_account_error(*answer.error);
+        show_account_error(*answer.error);
     } else if (answer.challenge) {
         log_login("accountStartTotpLogin state={} tokenType={}", logged_name(answer.challenge->state),
                   answer.challenge->token_type);
         co_await apply_totp_challenge(*answer.challenge);
     } else {
         log_login("accountStartTotpLogin returned no challenge");
-        say(kNoChallenge);
+        show_error(kNoChallenge);
     }
     end_attempt();
 }
 
-void SignIn::tell_account_error(const bridge::AccountErrorInfo& error) {
+void SignIn::show_account_error(const bridge::AccountErrorInfo& error) {
     log_login("accountStartTotpLogin error kind={} code={} message={}", logged_name(error.kind), error.code,
               error.message);
-    if (is_client_version_unsupported(error)) return tell_client_version_unsupported();
+    if (is_client_version_unsupported(error)) return show_client_version_unsupported();
     const bool server_error = error.kind == bridge::AccountErrorKind::ServerError;
     constexpr std::string_view kDisabled = "password_login_disabled";
     if (server_error && (error.code == kDisabled || error.message.find(kDisabled) != std::string::npos)) {
         password_sign_in_disabled_ = true;
-        return say(kPasswordless);
+        return show_error(kPasswordless);
     }
-    say(account_error_text(error));
+    show_error(account_error_text(error));
 }
 
-void SignIn::tell_client_version_unsupported() {
-    say(kVersionNoLongerSupported);
+void SignIn::show_client_version_unsupported() {
+    show_error(kVersionNoLongerSupported);
     account_.required_update.prompt_required_update({.base_url = account_.service.origin});
 }
 
@@ -102,7 +105,7 @@ QFuture<void> SignIn::apply_totp_challenge(bridge::TotpLoginChallenge challenge)
         const auto answer =
             co_await library_.ask<call::account_totp_enroll>(account_.service.origin, challenge.access_token);
         if (answer.error || !answer.setup) {
-            say(answer.error ? account_error_text(*answer.error) : Words(kNoSecret));
+            show_error(answer.error ? account_error_text(*answer.error) : LocalizedText(kNoSecret));
             co_return;
         }
         totp_setup_ = answer.setup;
@@ -115,11 +118,11 @@ QFuture<void> SignIn::apply_totp_challenge(bridge::TotpLoginChallenge challenge)
 QFuture<void> SignIn::finish_totp_sign_in(QString code) {
     if (busy_) co_return;
     if (!challenge_ || code.size() != kCodeDigits) {
-        say(challenge_ ? kNoCode : sign_in_text::kAttemptExpired);
+        show_error(challenge_ ? kNoCode : sign_in_text::kAttemptExpired);
         co_return;
     }
     busy_ = true;
-    say({});
+    show_error({});
     const ServiceRequest request{
         .method = "POST",
         .path = step_ == LoginStep::Unbound ? "/api/auth/totp/activate" : "/api/auth/totp/verify",
@@ -128,7 +131,7 @@ QFuture<void> SignIn::finish_totp_sign_in(QString code) {
     const auto reply = co_await account_.service.send(request);
     const auto result = read_totp_finish(reply);
     if (!result) {
-        tell_finish_error(result.error());
+        show_finish_error(result.error());
     } else if (const auto* const setup = std::get_if<PasskeySetupRequired>(&*result)) {
         log_login("TOTP finish -> passkey-setup-required");
         passkey_setup_token_ = setup->setup_token;
@@ -143,15 +146,15 @@ QFuture<void> SignIn::finish_totp_sign_in(QString code) {
     end_attempt();
 }
 
-void SignIn::tell_finish_error(const TotpFinishError& error) {
+void SignIn::show_finish_error(const TotpFinishError& error) {
     log_login("TOTP finish failed: {}", error.detail);
     if (error.kind == TotpFinishError::Kind::ClientVersionUnsupported)
-        return tell_client_version_unsupported();
+        return show_client_version_unsupported();
     if (error.kind == TotpFinishError::Kind::NeedsRebind) {
         drop_challenge();
         enter(LoginStep::Password);
     }
-    say(totp_finish_error_text(error));
+    show_error(totp_finish_error_text(error));
 }
 
 QFuture<bridge::AccountSession> SignIn::with_profile(bridge::AccountSession session) {
@@ -167,33 +170,33 @@ QFuture<void> SignIn::apply_signed_in_session(bridge::AccountSession session) {
     if (result.state == SetSessionResult::State::CrossedLogout || !account_.session()) {
         drop_challenge();
         enter(LoginStep::Password);
-        say(kCrossedLogout);
+        show_error(kCrossedLogout);
         co_return;
     }
     if (result.state == SetSessionResult::State::NotSaved) {
         const Question question{.title = kNotRemembered,
-                                .text = Words(kNotRememberedText, {result.why}),
+                                .text = LocalizedText(kNotRememberedText, {result.why}),
                                 .yes = kClose,
                                 .selectable = true};
-        co_await stage_.ask(question);
+        co_await navigator_.ask(question);
         if (!account_.session()) co_return;  // signed out in the meantime
     }
-    stage_.show(Page::Home);
+    navigator_.show(Page::Home);
 }
 
 QFuture<void> SignIn::open_portal_to_enrol() {
     if (busy_) co_return;
     const QString address = QString::fromUtf8(platform::kPortalOrigin) + "/login";
     busy_ = true;
-    say({});
+    show_error({});
     const bool opened = co_await open_external_url(address);
     busy_ = false;
-    opened ? guide(kPortalIsOpen) : say({kPortalIsShut, {address}});
+    opened ? show_instruction(kPortalIsOpen) : show_error({kPortalIsShut, {address}});
 }
 
 QFuture<void> SignIn::begin_attempt() {
     busy_ = true;
-    say({});
+    show_error({});
     attempt_ = co_await account_.begin_sign_in();
 }
 
@@ -202,13 +205,13 @@ void SignIn::end_attempt() {
     Q_EMIT changed();
 }
 
-void SignIn::say(Words trouble) {
-    message_ = std::move(trouble);
+void SignIn::show_error(LocalizedText error) {
+    message_ = std::move(error);
     message_is_guidance_ = false;
     Q_EMIT changed();
 }
 
-void SignIn::guide(Words guidance) {
+void SignIn::show_instruction(LocalizedText guidance) {
     message_ = std::move(guidance);
     message_is_guidance_ = true;
     Q_EMIT changed();
@@ -222,7 +225,7 @@ void SignIn::enter(LoginStep step) {
 void SignIn::drop_challenge() {
     challenge_.reset();
     totp_setup_.reset();
-    Q_EMIT code_spent();
+    Q_EMIT clear_code_requested();
 }
 
 std::string SignIn::with_client(std::map<std::string, std::string> body) const {

@@ -5,7 +5,7 @@
 #include <map>
 #include <optional>
 
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 #include "app/core/sign_in/totp_finish.h"
 #include "client/bridge/account_records.h"
 
@@ -13,7 +13,7 @@ namespace quillomar::app {
 
 class AccountSessionManager;
 class Library;
-class Stage;
+class Navigator;
 namespace bridge = client::bridge;
 
 enum class LoginStep { Password, Pending2Fa, Unbound, PasskeySetupRequired, RecoveryCodes };
@@ -26,13 +26,13 @@ inline constexpr PasskeySignInMode kPasskeySignInMode = PasskeySignInMode::Deskt
 class SignIn : public QObject {
     Q_OBJECT
  public:
-    SignIn(Library& library, AccountSessionManager& account, Stage& stage);
+    SignIn(Library& library, AccountSessionManager& account, Navigator& navigator);
 
     LoginStep step() const { return step_; }
     /// Returns true while an operation is in progress. Buttons have no effect then.
     bool busy() const { return busy_; }
     /// Returns an error, or an instruction for the user.
-    const Words& message() const { return message_; }
+    const LocalizedText& message() const { return message_; }
     bool message_is_guidance() const { return message_is_guidance_; }
     /// Returns the key for a new authenticator in step Unbound.
     const std::optional<bridge::MfaSetup>& totp_setup() const { return totp_setup_; }
@@ -53,11 +53,11 @@ class SignIn : public QObject {
     QFuture<void> begin_attempt();
     void end_attempt();
     /// Shows an error. An empty text removes the message.
-    void say(Words trouble);
+    void show_error(LocalizedText error);
     /// Shows an instruction for the user.
-    void guide(Words guidance);
+    void show_instruction(LocalizedText guidance);
     /// Shows that this version of the app is no longer supported, and opens the update dialog.
-    void tell_client_version_unsupported();
+    void show_client_version_unsupported();
     void enter(LoginStep step);
     /// Continues with the code step. Shows the key for a new authenticator first, if the account has none.
     QFuture<void> apply_totp_challenge(bridge::TotpLoginChallenge challenge);
@@ -74,20 +74,20 @@ class SignIn : public QObject {
  Q_SIGNALS:
     void changed();
     /// Emitted when the entered code can't be used again, so that its field can be cleared.
-    void code_spent();
+    void clear_code_requested();
 
  private:
-    void tell_account_error(const bridge::AccountErrorInfo& error);
-    void tell_finish_error(const TotpFinishError& error);
+    void show_account_error(const bridge::AccountErrorInfo& error);
+    void show_finish_error(const TotpFinishError& error);
     void drop_challenge();
 
     Library& library_;
     AccountSessionManager& account_;
-    Stage& stage_;
+    Navigator& navigator_;
 
     LoginStep step_ = LoginStep::Password;
     bool busy_ = false;
-    Words message_;
+    LocalizedText message_;
     bool message_is_guidance_ = true;
     std::int64_t attempt_ = 0;
     std::optional<bridge::TotpLoginChallenge> challenge_;

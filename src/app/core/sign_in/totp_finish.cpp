@@ -36,7 +36,7 @@ constexpr Text kTotpLocked{
 
 }  // namespace
 
-Words totp_finish_error_text(const TotpFinishError& error) {
+LocalizedText totp_finish_error_text(const TotpFinishError& error) {
     switch (error.kind) {
         case Kind::InvalidCode: return sign_in_text::kInvalidMfa;
         case Kind::NeedsRebind: return sign_in_text::kNeedsRebind;

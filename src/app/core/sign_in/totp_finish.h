@@ -5,7 +5,7 @@
 #include <variant>
 
 #include "app/core/account/api_error.h"
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 #include "base/http.h"
 #include "client/bridge/account_records.h"
 
@@ -33,7 +33,7 @@ struct TotpFinishError {
     std::string detail = {};
     bool operator==(const TotpFinishError&) const = default;
 };
-Words totp_finish_error_text(const TotpFinishError& error);
+LocalizedText totp_finish_error_text(const TotpFinishError& error);
 
 /// The account needs a passkey before the user can sign in.
 struct PasskeySetupRequired {

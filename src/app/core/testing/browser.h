@@ -23,7 +23,7 @@ class Browser {
     /// checker would report them.
     ~Browser() {
         wait_until([] { return ::waitid(P_ALL, 0, nullptr, WEXITED | WNOHANG | WNOWAIT) != 0; });
-        settle();
+        process_pending_events();
     }
     Browser(const Browser&) = delete;
     Browser& operator=(const Browser&) = delete;

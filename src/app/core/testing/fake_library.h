@@ -36,7 +36,7 @@ class FakeLibrary : public Library {
 
     /// Returns the arguments of all calls so far.
     template <typename Call>
-    std::vector<typename Call::Arguments> asked() const {
+    std::vector<typename Call::Arguments> calls() const {
         std::vector<typename Call::Arguments> all;
         const auto found = asked_.find(Call::kNumber);
         if (found == asked_.end()) return all;
@@ -48,7 +48,8 @@ class FakeLibrary : public Library {
     }
 
  protected:
-    void make(std::int32_t function, bool sync, crypto::SecretBuffer arguments, TakeAnswer take) override {
+    void make(std::int32_t function, bool sync, crypto::SecretBuffer arguments,
+              AnswerCallback take) override {
         asked_[function].emplace_back(arguments.begin(), arguments.end());
         if (auto& ready = ready_[function]; !ready.empty()) {
             const Bytes answer = std::move(ready.front());
@@ -86,14 +87,14 @@ class FakeLibrary : public Library {
     void give(std::int32_t function, Bytes answer) {
         auto& waiting = waiting_[function];
         if (waiting.empty()) return ready_[function].push_back(std::move(answer));
-        const TakeAnswer take = std::move(waiting.front());
+        const AnswerCallback take = std::move(waiting.front());
         waiting.pop_front();
         take(answer);
     }
 
     std::map<std::int32_t, std::deque<Bytes>> ready_;
     std::map<std::int32_t, Bytes> always_;
-    std::map<std::int32_t, std::deque<TakeAnswer>> waiting_;
+    std::map<std::int32_t, std::deque<AnswerCallback>> waiting_;
     std::map<std::int32_t, std::vector<Bytes>> asked_;
 };
 

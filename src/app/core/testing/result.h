@@ -10,10 +10,10 @@ namespace quillomar::app::testing {
 /// Runs the event loop until the condition is true. Returns false after 30 seconds, which is long enough even
 /// for a busy machine.
 template <typename Condition>
-bool wait_until(Condition&& is_so) {
+bool wait_until(Condition&& condition) {
     QElapsedTimer time;
     time.start();
-    while (!is_so()) {
+    while (!condition()) {
         if (time.elapsed() > 30'000) return false;
         QCoreApplication::processEvents(QEventLoop::AllEvents, 5);
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
@@ -23,7 +23,7 @@ bool wait_until(Condition&& is_so) {
 }
 
 /// Runs the event loop until all pending events have been handled.
-inline void settle() {
+inline void process_pending_events() {
     for (int round = 0; round < 5; ++round) {
         QCoreApplication::sendPostedEvents();
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);

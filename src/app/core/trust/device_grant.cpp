@@ -4,7 +4,7 @@
 #include <array>
 
 #include "base/hex.h"
-#include "base/words.h"
+#include "base/strings.h"
 
 namespace quillomar::app {
 namespace {
@@ -16,7 +16,7 @@ constexpr auto kExpiringSoon = 7 * 24h;
 
 }  // namespace
 
-std::string normal_key(std::string_view key) { return base::lower_case(base::trim(key)); }
+std::string normalize_key(std::string_view key) { return base::lower_case(base::trim(key)); }
 
 bool is_device_key(std::string_view key) { return key.size() == 64 && base::from_hex(key).has_value(); }
 
@@ -28,8 +28,9 @@ State grant_state_of_status(std::string_view status) {
                                                                             {"REJECTED", State::Rejected},
                                                                             {"EXPIRED", State::Expired},
                                                                             {"REVOKED", State::Revoked}}};
-    const auto* const known = std::ranges::find_if(
-        kStates, [&](const auto& one) { return base::is_any_of(base::trim(status), {one.first}); });
+    const auto* const known = std::ranges::find_if(kStates, [&](const auto& one) {
+        return base::equals_any_ignoring_case(base::trim(status), {one.first});
+    });
     return known == kStates.end() ? State::Unknown : known->second;
 }
 
@@ -44,7 +45,9 @@ bool is_active_now(const DeviceGrant& grant, base::UtcTime now) {
 
 DeviceGrantRejectReason grant_reject_reason(const DeviceGrant& grant) {
     const std::string given = grant.grant_result_code.value_or("");
-    const auto is = [&](std::string_view code) { return base::is_any_of(base::trim(given), {code}); };
+    const auto is = [&](std::string_view code) {
+        return base::equals_any_ignoring_case(base::trim(given), {code});
+    };
     if (is("REJECTED_GOVERNANCE_CONTROLLER")) return DeviceGrantRejectReason::GovernanceController;
     return is("REJECTED_SIGNER") ? DeviceGrantRejectReason::Signer : DeviceGrantRejectReason::Owner;
 }
@@ -59,7 +62,7 @@ GrantExpiry grant_expiry_of(const std::optional<DeviceGrant>& grant, base::UtcTi
 
 std::optional<DeviceGrant> best_device_grant(const std::vector<DeviceGrant>& grants,
                                              std::string_view device_key, base::UtcTime now) {
-    const std::string key = normal_key(device_key);
+    const std::string key = normalize_key(device_key);
     std::vector<DeviceGrant> own;
     if (!key.empty())
         std::ranges::copy_if(grants, std::back_inserter(own),
@@ -77,7 +80,7 @@ std::optional<DeviceGrant> best_device_grant(const std::vector<DeviceGrant>& gra
 
 std::optional<bool> is_governance_controller_key(const DeviceGrantList& list, std::string_view device_key) {
     if (!list.governance_controller_keys) return std::nullopt;
-    return std::ranges::count(*list.governance_controller_keys, normal_key(device_key)) > 0;
+    return std::ranges::count(*list.governance_controller_keys, normalize_key(device_key)) > 0;
 }
 
 }  // namespace quillomar::app

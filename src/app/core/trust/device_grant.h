@@ -85,7 +85,7 @@ ApiResult<GrantRequestReply> read_grant_request_reply(const ApiResult<std::strin
 // Keys
 
 /// Converts a key to the form in which keys are compared: lower case, without surrounding whitespace.
-std::string normal_key(std::string_view key);
+std::string normalize_key(std::string_view key);
 /// Returns true if the text is a raw Ed25519 key in hexadecimal.
 bool is_device_key(std::string_view key);
 

@@ -41,7 +41,7 @@ ApiResult<DeviceGrant> read_device_grant(const Members& members) {
     TRY(auto expires_at, first_time(members, {"expires_at", "expiresAt"}));
     TRY(auto not_after, end_of_permission(members));
     return DeviceGrant{.request_id = request_id.value_or(""),
-                       .device_pubkey = normal_key(device_pubkey.value_or("")),
+                       .device_pubkey = normalize_key(device_pubkey.value_or("")),
                        .status = status.value_or(""),
                        .device_label = std::move(device_label),
                        .grant_seq = grant_seq,
@@ -59,7 +59,7 @@ ApiResult<std::optional<std::vector<std::string>>> parse_governance_keys(const M
     if (!keys) return std::nullopt;
     for (std::string& key : *keys) {
         if (!is_device_key(key)) return invalid(fmt::format("{} entry is not a raw ed25519 hex key", kName));
-        key = normal_key(key);
+        key = normalize_key(key);
     }
     return keys;
 }

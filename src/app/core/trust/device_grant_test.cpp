@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 #include "app/core/trust/device_grants.h"
 #include "base/clock.h"
 

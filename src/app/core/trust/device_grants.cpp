@@ -7,12 +7,12 @@
 
 #include "app/core/account/account_session_manager.h"
 #include "app/core/common/coroutine.h"
+#include "app/core/common/localized_text.h"
 #include "app/core/common/six_digits.h"
-#include "app/core/common/words.h"
 #include "base/http.h"
-#include "base/words.h"
+#include "base/strings.h"
 #include "client/bridge/calls.h"
-#include "platform/identity.h"
+#include "platform/platform_name.h"
 
 namespace quillomar::app {
 namespace {
@@ -37,10 +37,10 @@ GrantActionResult failed(std::string code, std::string message = {}) {
     return {.error = GrantActionError{.code = std::move(code), .message = std::move(message)}};
 }
 GrantActionResult failed(const AccountApiError& error) { return {.error = grant_action_error_of(error)}; }
-GrantActionResult nobody_signed_in() { return failed("token_expired"); }
+GrantActionResult not_signed_in() { return failed("token_expired"); }
 
 /// Returns true for default host names, which don't identify a computer.
-bool says_nothing(const QString& host_name) {
+bool is_default_host_name(const QString& host_name) {
     const QString name = host_name.toLower();
     return name.isEmpty() || name == u"localhost" || name == u"localhost.localdomain" || name == u"unknown";
 }
@@ -54,7 +54,7 @@ GrantActionError grant_action_error_of(const AccountApiError& error) {
 }
 
 QFuture<ApiResult<DeviceGrantList>> DeviceGrants::fetch_device_grants(std::string device_key) {
-    const std::string key = normal_key(device_key);
+    const std::string key = normalize_key(device_key);
     std::string path(kGrants);
     if (is_device_key(key)) path += "?device_pubkey=" + key;
     co_return read_device_grants(co_await account_.authorized_request("GET", path));
@@ -62,15 +62,15 @@ QFuture<ApiResult<DeviceGrantList>> DeviceGrants::fetch_device_grants(std::strin
 
 QFuture<GrantActionResult> DeviceGrants::request_device_grant(std::string device_key,
                                                               std::string device_label) {
-    const std::int64_t key_session = account_.controller_keys.session_or_none();
+    const std::int64_t key_session = account_.controller_keys.signing_session();
     const std::int64_t generation = account_.session_generation();
-    const std::string key = normal_key(device_key);
-    const auto person = co_await account_.require_profile();
-    if (!person) co_return failed(person.error());
+    const std::string key = normalize_key(device_key);
+    const auto profile = co_await account_.require_profile();
+    if (!profile) co_return failed(profile.error());
     if (key.empty()) co_return failed("no_controller_key");
 
     const auto list = co_await fetch_device_grants(key);
-    if (generation != account_.session_generation()) co_return nobody_signed_in();
+    if (generation != account_.session_generation()) co_return not_signed_in();
     if (!list) co_return failed(list.error());
     if (list->publisher_configured == false) co_return failed("missing_configuration");
     if (is_governance_controller_key(*list, key) == true) {
@@ -87,28 +87,29 @@ QFuture<GrantActionResult> DeviceGrants::request_device_grant(std::string device
             co_return there;
     }
 
-    co_return co_await submit_with_proof(person->id, key, std::string(base::trim(device_label)), key_session);
+    co_return co_await submit_with_proof(profile->id, key, std::string(base::trim(device_label)),
+                                         key_session);
 }
 
 QFuture<GrantActionResult> DeviceGrants::submit_with_proof(std::string account_id, std::string key,
                                                            std::string device_label,
                                                            std::int64_t key_session) {
     const std::int64_t generation = account_.session_generation();
-    const std::string asked = base::write_json(Texts{{"device_pubkey", key}});
+    const std::string challenge_request = base::write_json(Texts{{"device_pubkey", key}});
     const auto challenge = read_reply<Challenge>(
-        co_await account_.authorized_request("POST", std::string(kGrants) + "/challenge", asked));
+        co_await account_.authorized_request("POST", std::string(kGrants) + "/challenge", challenge_request));
     if (!challenge) co_return failed(challenge.error());
     if (challenge->challenge_id.value_or("").empty() || challenge->challenge.value_or("").empty())
         co_return failed("invalid_device_pop", "challenge missing");
 
     const auto proof =
         co_await library_.ask<call::trust_sign_device_pop>(account_id, *challenge->challenge, key_session);
-    if (generation != account_.session_generation()) co_return nobody_signed_in();
+    if (generation != account_.session_generation()) co_return not_signed_in();
     if (proof.error) co_return failed(proof.error->code, proof.error->message);
     if (!proof.pop) co_return failed("no_controller_key");
     // Don't send a signature of anything that the service hasn't requested.
     const std::string signs = challenge->signature_message.value_or("");
-    if (normal_key(proof.pop->controller_pubkey_digest) != key || signs.empty() ||
+    if (normalize_key(proof.pop->controller_pubkey_digest) != key || signs.empty() ||
         signs != proof.pop->message)
         co_return failed("device_pop_mismatch");
 
@@ -131,7 +132,7 @@ QFuture<GrantActionResult> DeviceGrants::submit_with_proof(std::string account_i
 
 QFuture<GrantActionResult> DeviceGrants::approve_device_grant(std::string request_id, GrantDecision decision,
                                                               std::string totp_code) {
-    if (!account_.session()) co_return nobody_signed_in();
+    if (!account_.session()) co_return not_signed_in();
     const std::string code(base::trim(totp_code));
     if (!is_six_digits(QString::fromStdString(code))) co_return failed("totp_invalid");
     const std::string path = fmt::format("{}/{}/{}", kGrants, base::url_escaped(request_id),
@@ -143,14 +144,14 @@ QFuture<GrantActionResult> DeviceGrants::approve_device_grant(std::string reques
 }
 
 std::string grant_device_label(std::string_view device_key, const QString& host_name) {
-    constexpr qsizetype kLongest = 64;
+    constexpr qsizetype kMaxLength = 64;
     constexpr std::size_t kShownOfKey = 8;
     QString name = host_name.simplified();
     if (name.endsWith(u".local", Qt::CaseInsensitive)) name = name.chopped(6).trimmed();
-    if (!says_nothing(name)) return name.left(kLongest).toStdString();
-    const std::string key = normal_key(device_key).substr(0, kShownOfKey);
-    const Words device{kDevice, {QString::fromStdString(std::string(platform::kDeviceOsName))}};
-    return fmt::format("{}{}{}", device.now().toStdString(), key.empty() ? "" : " · ", key);
+    if (!is_default_host_name(name)) return name.left(kMaxLength).toStdString();
+    const std::string key = normalize_key(device_key).substr(0, kShownOfKey);
+    const LocalizedText device{kDevice, {QString::fromStdString(std::string(platform::kDeviceOsName))}};
+    return fmt::format("{}{}{}", device.to_string().toStdString(), key.empty() ? "" : " · ", key);
 }
 
 std::string grant_device_label(std::string_view device_key) {

@@ -206,10 +206,10 @@ bool is_any(std::string_view code, std::initializer_list<std::string_view> codes
 }
 
 QString remark(const Text& brackets, const QString& text) {
-    return text.isEmpty() ? text : Words(brackets, {text}).now();
+    return text.isEmpty() ? text : LocalizedText(brackets, {text}).to_string();
 }
 
-Words rejection_text(const std::optional<DeviceGrant>& grant) {
+LocalizedText rejection_text(const std::optional<DeviceGrant>& grant) {
     switch (grant ? grant_reject_reason(*grant) : DeviceGrantRejectReason::Owner) {
         case DeviceGrantRejectReason::Signer: return kRejectedBySigner;
         case DeviceGrantRejectReason::GovernanceController: return kRejectedAsGovernance;
@@ -218,13 +218,13 @@ Words rejection_text(const std::optional<DeviceGrant>& grant) {
     std::unreachable();
 }
 
-Words legacy_scope_text(const std::optional<HostAccessScope>& scope) {
+LocalizedText legacy_scope_text(const std::optional<HostAccessScope>& scope) {
     if (!scope || (!scope->all_hosts && scope->hosts.empty())) return kLegacyUnknownScope;
     if (scope->all_hosts) return kLegacyAllHosts;
     QStringList names;
     for (const auto& host : scope->hosts)
         names << QString::fromStdString(host.label.value_or(host.display_id.value_or(host.host_id)));
-    return {kLegacyHosts, {names.join(Words(kListSeparator).now())}};
+    return {kLegacyHosts, {names.join(LocalizedText(kListSeparator).to_string())}};
 }
 
 }  // namespace
@@ -258,7 +258,7 @@ GrantStatusView grant_status_view(State state, const std::optional<DeviceGrant>&
     return {kUnknown, kUnknownText, Tone::Neutral};
 }
 
-Words grant_error_text(const GrantActionError& error) {
+LocalizedText grant_error_text(const GrantActionError& error) {
     const std::string reason = error.reason.value_or("");
     const QString why = QString::fromStdString(reason.empty() ? error.message : reason);
     if (reason == "missing_configuration") return grant_error_text({.code = reason});
@@ -277,10 +277,10 @@ Words grant_error_text(const GrantActionError& error) {
     return {kFailed, {what + remark(kInBrackets, QString::fromStdString(reason))}};
 }
 
-Words approval_status_text(std::string_view status) {
+LocalizedText approval_status_text(std::string_view status) {
     if (status == "APPROVED_SIGNER_APPLIED") return kSignerApplied;
     if (status == "APPROVED_PENDING_APPLY") return kPendingApply;
-    return status == "REJECTED" ? Words(kRequestRejected) : Words();
+    return status == "REJECTED" ? LocalizedText(kRequestRejected) : LocalizedText();
 }
 
 QString format_local_date_time_minutes(base::UtcTime time) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 #include "app/core/trust/device_grants.h"
 
 /// Texts about device grants.
@@ -10,8 +10,8 @@ enum class Tone { Neutral, Caution, Accent, Positive, Negative };
 
 /// A short name for a grant's state, and an explanation.
 struct GrantStatusView {
-    Words pill;
-    Words description;
+    LocalizedText pill;
+    LocalizedText description;
     Tone tone = Tone::Neutral;
 };
 /// `scope` is used only for a device that governs the account.
@@ -19,9 +19,9 @@ GrantStatusView grant_status_view(DeviceGrantState state, const std::optional<De
                                   const std::optional<HostAccessScope>& scope, bool account_admin,
                                   base::UtcTime now);
 
-Words grant_error_text(const GrantActionError& error);
+LocalizedText grant_error_text(const GrantActionError& error);
 /// Returns the result of an approval or a rejection. Empty for a status that users don't need to know.
-Words approval_status_text(std::string_view status);
+LocalizedText approval_status_text(std::string_view status);
 
 /// Returns a local time such as "2025-03-07 09:05".
 QString format_local_date_time_minutes(base::UtcTime time);

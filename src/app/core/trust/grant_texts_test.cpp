@@ -11,7 +11,7 @@ using State = DeviceGrantState;
 
 const base::UtcTime kNow = *base::parse_rfc3339("2027-01-01T08:00:00Z");
 
-std::string said(const GrantActionError& error) { return grant_error_text(error).now().toStdString(); }
+std::string said(const GrantActionError& error) { return grant_error_text(error).to_string().toStdString(); }
 
 TEST(GrantTextsTest, DescribeErrors) {
     set_language(Language::English);
@@ -44,15 +44,16 @@ TEST(GrantTextsTest, DescribeTheStateOfAGrant) {
         return grant_status_view(state, grant, scope, false, kNow);
     };
     set_language(Language::English);
-    EXPECT_EQ(view(State::Active).pill.now(), "Expiring soon");
-    EXPECT_TRUE(view(State::Active).description.now().contains(format_local_date_time_minutes(kNow + 24h)));
+    EXPECT_EQ(view(State::Active).pill.to_string(), "Expiring soon");
+    EXPECT_TRUE(
+        view(State::Active).description.to_string().contains(format_local_date_time_minutes(kNow + 24h)));
 
     const HostAccessScope two{.hosts = {{.host_id = "1", .display_id = "22", .label = "Studio"},
                                         {.host_id = "3", .display_id = "44"}}};
-    EXPECT_TRUE(view(State::Governance, two).description.now().contains("only control: Studio, 44. "));
+    EXPECT_TRUE(view(State::Governance, two).description.to_string().contains("only control: Studio, 44. "));
     EXPECT_EQ(view(State::Governance, HostAccessScope{.all_hosts = true}).tone, Tone::Positive);
     set_language(Language::TraditionalChinese);
-    EXPECT_TRUE(view(State::Governance, two).description.now().contains("只能控制：Studio、44。"));
+    EXPECT_TRUE(view(State::Governance, two).description.to_string().contains("只能控制：Studio、44。"));
     set_language(Language::English);
 }
 

@@ -73,17 +73,19 @@ constexpr Text kBackedUp{u"The old record was backed up to: %1", u"旧记录已�
 Question result_question(const KeyRecoveryOutcome& outcome, const Text& title, const Text& submitted) {
     const QString detail = QString::fromStdString(outcome.detail);
     QStringList paragraphs;
-    if (outcome.status == Status::Submitted) paragraphs << Words(submitted).now();
-    if (outcome.status == Status::GrantFailed) paragraphs << Words(kGrantFailed, {detail}).now();
-    if (outcome.status == Status::RegenerateFailed) paragraphs << Words(kRegenerateFailed, {detail}).now();
+    if (outcome.status == Status::Submitted) paragraphs << LocalizedText(submitted).to_string();
+    if (outcome.status == Status::GrantFailed)
+        paragraphs << LocalizedText(kGrantFailed, {detail}).to_string();
+    if (outcome.status == Status::RegenerateFailed)
+        paragraphs << LocalizedText(kRegenerateFailed, {detail}).to_string();
     if (outcome.backup_path)
-        paragraphs << Words(kBackedUp, {QString::fromStdString(*outcome.backup_path)}).now();
-    return {.title = title, .text = Words(paragraphs.join(u"\n\n")), .yes = kClose};
+        paragraphs << LocalizedText(kBackedUp, {QString::fromStdString(*outcome.backup_path)}).to_string();
+    return {.title = title, .text = LocalizedText(paragraphs.join(u"\n\n")), .yes = kClose};
 }
 
 /// Returns the text without its full stop.
-QString within_sentence(const Words& sentence) {
-    const QString text = sentence.now();
+QString without_full_stop(const LocalizedText& sentence) {
+    const QString text = sentence.to_string();
     return text.endsWith(u'.') || text.endsWith(u'。') ? text.chopped(1) : text;
 }
 
@@ -95,17 +97,18 @@ std::string text_of(const bridge::TrustBridgeErrorInfo& error) {
 
 QFuture<KeyRecoveryOutcome> TrustCenter::run_key_recovery(KeyRecoverySteps steps) {
     const std::int64_t generation = generation_;
-    const bool confirmed = co_await stage_.ask(steps.confirm);
-    if (!confirmed || !is_of(generation)) co_return KeyRecoveryOutcome();
+    const bool confirmed = co_await navigator_.ask(steps.confirm);
+    if (!confirmed || !is_current(generation)) co_return KeyRecoveryOutcome();
     log_info("trust", "controller key recovery: confirmed, regenerating");
-    if (!steps.progress.empty()) stage_.tell(steps.progress);
+    if (!steps.progress.empty()) navigator_.show_notice(steps.progress);
 
     const auto person = co_await account_.require_profile();
     if (!person || !steps.still_wanted()) {
-        const Words why = person ? Words(kChangedMeanwhile) : service_error_text(person.error());
+        const LocalizedText why =
+            person ? LocalizedText(kChangedMeanwhile) : service_error_text(person.error());
         log_warn("trust", "controller key recovery: stopped before regenerating",
                  person ? "state_changed" : person.error().text());
-        co_return KeyRecoveryOutcome(Status::RegenerateFailed, std::nullopt, why.now().toStdString());
+        co_return KeyRecoveryOutcome(Status::RegenerateFailed, std::nullopt, why.to_string().toStdString());
     }
     const auto made =
         co_await library_.ask<call::trust_regenerate_unusable_controller_key>(person->id, controller_label());
@@ -123,7 +126,7 @@ QFuture<KeyRecoveryOutcome> TrustCenter::run_key_recovery(KeyRecoverySteps steps
     const auto request = co_await grants_.request_device_grant(key, grant_device_label(key));
     if (request.error) {
         outcome.status = Status::GrantFailed;
-        outcome.detail = within_sentence(grant_error_text(*request.error)).toStdString();
+        outcome.detail = without_full_stop(grant_error_text(*request.error)).toStdString();
         log_error("trust", "controller key recovery: grant request failed " + request.error->text());
         co_return outcome;
     }
@@ -132,7 +135,7 @@ QFuture<KeyRecoveryOutcome> TrustCenter::run_key_recovery(KeyRecoverySteps steps
     co_return outcome;
 }
 
-QFuture<std::optional<KeyRecoveryOutcome>> TrustCenter::recover_controller_key(Words failure,
+QFuture<std::optional<KeyRecoveryOutcome>> TrustCenter::recover_controller_key(LocalizedText failure,
                                                                                QString details) {
     if (state_.recovering) co_return std::nullopt;
     const std::int64_t generation = generation_;
@@ -143,7 +146,7 @@ QFuture<std::optional<KeyRecoveryOutcome>> TrustCenter::recover_controller_key(W
                          .no = kCancel,
                          .details = details};
     std::optional<KeyRecoveryOutcome> outcome;
-    if (co_await stage_.ask(offer)) {
+    if (co_await navigator_.ask(offer)) {
         const KeyRecoverySteps steps{.confirm = {.title = kReallyRegenerate,
                                                  .text = kWhatRegenerateDoes,
                                                  .yes = kRegenerate,
@@ -153,14 +156,14 @@ QFuture<std::optional<KeyRecoveryOutcome>> TrustCenter::recover_controller_key(W
                                      .still_wanted = [] { return true; }};
         outcome = co_await run_key_recovery(steps);
     }
-    if (!is_of(generation)) co_return outcome;
+    if (!is_current(generation)) co_return outcome;
     state_.recovering = false;
     Q_EMIT changed();
     if (outcome && outcome->status != Status::Declined) {
-        stage_.dismiss_notice();
+        navigator_.dismiss_notice();
         refresh_trust_center();
         const Question result = result_question(*outcome, kKeyUnusable, kConnectSubmitted);
-        co_await stage_.ask(result);
+        co_await navigator_.ask(result);
     }
     co_return outcome;
 }
@@ -194,12 +197,12 @@ QFuture<void> TrustCenter::recover_revoked_key() {
             .still_wanted = [this, old_key] { return can_recover_revoked_key() && device_key() == old_key; }};
         outcome = co_await run_key_recovery(steps);
     }
-    if (!is_of(generation)) co_return;
+    if (!is_current(generation)) co_return;
     if (outcome.status != Status::Declined) {
         co_await refresh_trust_center();
         const Question result = result_question(outcome, kNewKeyAndRequest, kNewKeySubmitted);
-        co_await stage_.ask(result);
-        if (!is_of(generation)) co_return;
+        co_await navigator_.ask(result);
+        if (!is_current(generation)) co_return;
     }
     state_.recovering = false;
     Q_EMIT changed();

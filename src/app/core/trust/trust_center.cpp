@@ -32,22 +32,24 @@ bool waits_for_issuance(const GrantActionError& error) {
 }  // namespace
 
 TrustCenter::TrustCenter(Library& library, AccountSessionManager& account,
-                         ControllerCapabilityStore& hardware, Stage& stage)
+                         ControllerCapabilityStore& hardware, Navigator& navigator)
     : library_(library),
       account_(account),
       hardware_(hardware),
-      stage_(stage),
+      navigator_(navigator),
       grants_(library, account),
       generation_(account.session_generation()) {
     connect(&account, &AccountSessionManager::changed, this, [this] {
-        if (!is_of(generation_)) return begin_anew();
+        if (!is_current(generation_)) return reset();
         Q_EMIT changed();  // the user's profile may have just become known
     });
 }
 
-bool TrustCenter::is_of(std::int64_t generation) const { return generation == account_.session_generation(); }
+bool TrustCenter::is_current(std::int64_t generation) const {
+    return generation == account_.session_generation();
+}
 
-void TrustCenter::begin_anew() {
+void TrustCenter::reset() {
     generation_ = account_.session_generation();
     state_ = {};
     Q_EMIT changed();
@@ -80,7 +82,7 @@ bool TrustCenter::can_approve_here() const {
     return profile && profile->mfa_enabled && !state_.tenant_admin_required;
 }
 
-void TrustCenter::take_key(const std::optional<bridge::ControllerKeySummary>& key) {
+void TrustCenter::set_key(const std::optional<bridge::ControllerKeySummary>& key) {
     const std::string before = device_key();
     state_.controller_key = key;
     if (device_key() == before) return;
@@ -106,9 +108,9 @@ QFuture<void> TrustCenter::open() {
 QFuture<void> TrustCenter::refresh_trust_center() {
     const std::int64_t generation = generation_;
     const auto local = co_await library_.ask<call::trust_local_status>();
-    if (!is_of(generation)) co_return;
+    if (!is_current(generation)) co_return;
     state_.key_known = true;
-    if (local.status && local.status->controller_key) take_key(local.status->controller_key);
+    if (local.status && local.status->controller_key) set_key(local.status->controller_key);
     Q_EMIT changed();
     co_await refresh_grants();
 }
@@ -122,7 +124,7 @@ QFuture<void> TrustCenter::refresh_grants() {
     Q_EMIT changed();
 
     const auto list = co_await grants_.fetch_device_grants(key);
-    if (!is_of(generation)) co_return;
+    if (!is_current(generation)) co_return;
     state_.loading = false;
     if (key != device_key()) {
         // The key has changed in the meantime.
@@ -146,7 +148,7 @@ QFuture<void> TrustCenter::generate_from_page() {
     const std::int64_t generation = generation_;
     const auto hardware = co_await hardware_.controller_hardware_status_cached();
     // A new key would replace the existing one.
-    if (!hardware.available || !is_of(generation) || state_.generating || !state_.key_known ||
+    if (!hardware.available || !is_current(generation) || state_.generating || !state_.key_known ||
         state_.controller_key)
         co_return;
     state_.generating = true;
@@ -155,7 +157,7 @@ QFuture<void> TrustCenter::generate_from_page() {
 
     // A key without an account can never get a grant.
     const auto person = co_await account_.require_profile();
-    if (!is_of(generation)) co_return;
+    if (!is_current(generation)) co_return;
     if (!person) {
         state_.generating = false;
         state_.generate_error = bridge::TrustBridgeErrorInfo{.code = kNoProfile, .message = {}};
@@ -172,10 +174,10 @@ QFuture<void> TrustCenter::generate_from_page() {
     } else if (made.summary) {
         log_info("trust", "generateControllerKey: ok backend=" + made.summary->key_storage_backend);
     }
-    if (!is_of(generation)) co_return;
+    if (!is_current(generation)) co_return;
     state_.generating = false;
     state_.generate_error = made.error;
-    take_key(made.summary);
+    set_key(made.summary);
     Q_EMIT changed();
     co_await refresh_grants();
 }
@@ -187,14 +189,14 @@ QFuture<void> TrustCenter::request_grant_from_page() {
     if (key.empty() || (state != State::None && state != State::Rejected && state != State::Expired))
         co_return;
     const auto hardware = co_await hardware_.controller_hardware_status_cached();
-    if (!hardware.available || !is_of(generation) || state_.requesting) co_return;
+    if (!hardware.available || !is_current(generation) || state_.requesting) co_return;
     state_.requesting = true;
     state_.action_error.reset();
     state_.approval_status.reset();
     Q_EMIT changed();
 
     const auto result = co_await grants_.request_device_grant(key, grant_device_label(key));
-    if (!is_of(generation)) co_return;
+    if (!is_current(generation)) co_return;
     state_.requesting = false;
     if (result.grant) state_.grant = result.grant;
     state_.action_error = result.error;
@@ -227,7 +229,7 @@ QFuture<void> TrustCenter::decide(GrantDecision decision, std::string totp_code)
 
     const auto result =
         co_await grants_.approve_device_grant(state_.grant->request_id, decision, std::move(totp_code));
-    if (!is_of(generation)) co_return;
+    if (!is_current(generation)) co_return;
     state_.approving = false;
     state_.action_error = result.error;
     state_.approval_status = result.status;

@@ -5,7 +5,7 @@
 #include <functional>
 #include <optional>
 
-#include "app/core/common/stage.h"
+#include "app/core/common/navigator.h"
 #include "app/core/trust/device_grants.h"
 #include "client/bridge/trust_records.h"
 
@@ -53,7 +53,7 @@ class TrustCenter : public QObject {
     Q_OBJECT
  public:
     TrustCenter(Library& library, AccountSessionManager& account, ControllerCapabilityStore& hardware,
-                Stage& stage);
+                Navigator& navigator);
 
     const TrustCenterState& state() const { return state_; }
     DeviceGrantState panel_grant_state() const;
@@ -77,7 +77,7 @@ class TrustCenter : public QObject {
     /// Offers to create a new key after a connection has failed because the current one can't be used.
     /// Returns std::nullopt if the user declines. `failure` is the message for the user, `details` are
     /// technical.
-    QFuture<std::optional<KeyRecoveryOutcome>> recover_controller_key(Words failure, QString details);
+    QFuture<std::optional<KeyRecoveryOutcome>> recover_controller_key(LocalizedText failure, QString details);
 
     /// Call when the home page has loaded its list.
     QFuture<void> read_home_grant();
@@ -90,15 +90,15 @@ class TrustCenter : public QObject {
  private:
     struct KeyRecoverySteps {
         Question confirm;
-        Words progress;                      ///< a notice while the key is created
+        LocalizedText progress;              ///< a notice while the key is created
         std::function<bool()> still_wanted;  ///< checked again after the user has confirmed
     };
     QFuture<KeyRecoveryOutcome> run_key_recovery(KeyRecoverySteps steps);
     QFuture<void> decide(GrantDecision decision, std::string totp_code);
 
-    bool is_of(std::int64_t generation) const;
-    void begin_anew();
-    void take_key(const std::optional<bridge::ControllerKeySummary>& key);
+    bool is_current(std::int64_t generation) const;
+    void reset();
+    void set_key(const std::optional<bridge::ControllerKeySummary>& key);
     std::string device_key() const;
     bool is_key_of_another_account() const;
     std::string controller_label() const;
@@ -106,7 +106,7 @@ class TrustCenter : public QObject {
     Library& library_;
     AccountSessionManager& account_;
     ControllerCapabilityStore& hardware_;
-    Stage& stage_;
+    Navigator& navigator_;
     DeviceGrants grants_;
     TrustCenterState state_;
     std::int64_t generation_ = 0;  ///< generation of the session that state_ belongs to

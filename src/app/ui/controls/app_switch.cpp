@@ -2,27 +2,27 @@
 
 #include <QPainter>
 
-#include "app/ui/look/drawing.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 
-AppSwitch::AppSwitch(const char* name, Words words)
-    : Pressable(name, std::move(words), 11), place_(this, 140, cubic(0, 0, 0.58, 1)) {
+AppSwitch::AppSwitch(const char* name, LocalizedText text)
+    : ClickableWidget(name, std::move(text), 11), knob_position_(this, 140, cubic_bezier(0, 0, 0.58, 1)) {
     setCheckable(true);
 }
 
 void AppSwitch::set_on(bool on) {
     setChecked(on);
-    place_.to(on ? 1 : 0);
+    knob_position_.animate_to(on ? 1 : 0);
 }
 
 void AppSwitch::paintEvent(QPaintEvent*) {
-    const AppPalette& look = app_palette();
+    const AppPalette& theme = app_palette();
     QPainter painter(this);
     painter.setOpacity(isEnabled() ? 1 : 0.4);
-    draw_box(painter, rect(), 11, mixed(look.track_fill, look.accent, place_),
-             mixed(look.separator, Qt::transparent, place_));
-    const QRectF thumb(2 + 16 * place_, 2, 18, 18);
+    draw_box(painter, rect(), 11, mixed(theme.track_fill, theme.accent, knob_position_),
+             mixed(theme.separator, Qt::transparent, knob_position_));
+    const QRectF thumb(2 + 16 * knob_position_, 2, 18, 18);
     draw_box(painter, thumb.translated(0, 1), 9, QColor(0, 0, 0, 30));
     draw_box(painter, thumb, 9, Qt::white);
 }

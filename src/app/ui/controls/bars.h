@@ -3,7 +3,7 @@
 #include <QWidget>
 #include <vector>
 
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 #include "app/ui/controls/layout.h"
 
 namespace quillomar::app {
@@ -13,7 +13,7 @@ namespace quillomar::app {
 class TopBar : public QWidget {
     Q_OBJECT
  public:
-    TopBar(const char* name, Words title, const std::vector<QWidget*>& actions = {});
+    TopBar(const char* name, LocalizedText title, const std::vector<QWidget*>& actions = {});
 
  Q_SIGNALS:
     void back();
@@ -26,7 +26,7 @@ class TopBar : public QWidget {
 class SideRail : public QWidget {
     Q_OBJECT
  public:
-    SideRail(const std::vector<Item>& upper, const std::vector<Item>& lower);
+    SideRail(const std::vector<LayoutItem>& upper, const std::vector<LayoutItem>& lower);
 
  protected:
     void paintEvent(QPaintEvent* event) override;

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "app/ui/look/drawing.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 namespace {
@@ -11,7 +11,9 @@ constexpr double kGap = 6;
 
 }  // namespace
 
-CheckBox::CheckBox(const char* name, Words words) : Pressable(name, std::move(words)) { setCheckable(true); }
+CheckBox::CheckBox(const char* name, LocalizedText text) : ClickableWidget(name, std::move(text)) {
+    setCheckable(true);
+}
 
 QSize CheckBox::sizeHint() const {
     return {static_cast<int>(std::ceil(kTickBox + kGap + text_width(text(), kSmall))) + 2, 22};
@@ -28,10 +30,10 @@ void CheckBox::paintEvent(QPaintEvent*) {
 
 void draw_tick_box(QPainter& painter, QPointF corner, bool on) {
     constexpr double kRadius = 3;
-    const AppPalette& look = app_palette();
+    const AppPalette& theme = app_palette();
     const QRectF box(corner, QSizeF(kTickBox, kTickBox));
-    draw_box(painter, box, kRadius, on ? look.accent : look.control_fill,
-             on ? QColor(Qt::transparent) : look.label_quaternary, 1);
+    draw_box(painter, box, kRadius, on ? theme.accent : theme.control_fill,
+             on ? QColor(Qt::transparent) : theme.label_quaternary, 1);
     if (on) draw_icon(painter, box, "check2", 12, Qt::white);
 }
 

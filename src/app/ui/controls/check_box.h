@@ -2,25 +2,26 @@
 
 #include <QPainter>
 
-#include "app/ui/controls/pressable.h"
+#include "app/ui/controls/clickable_widget.h"
 
 namespace quillomar::app {
 
-/// A check box with its label. Pressing it only emits `wanted()`; `set_on()` shows the actual state.
-class CheckBox : public Pressable {
+/// A check box with its label. Pressing it only emits `toggle_requested()`; `set_on()` shows the actual
+/// state.
+class CheckBox : public ClickableWidget {
     Q_OBJECT
  public:
-    CheckBox(const char* name, Words words);
+    CheckBox(const char* name, LocalizedText text);
 
     void set_on(bool on) { setChecked(on); }
 
     QSize sizeHint() const override;
 
  Q_SIGNALS:
-    void wanted(bool on);
+    void toggle_requested(bool on);
 
  protected:
-    void nextCheckState() override { Q_EMIT wanted(!isChecked()); }
+    void nextCheckState() override { Q_EMIT toggle_requested(!isChecked()); }
     void paintEvent(QPaintEvent* event) override;
 };
 

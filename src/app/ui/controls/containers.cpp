@@ -4,7 +4,7 @@
 
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
-#include "app/ui/look/drawing.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 
@@ -24,18 +24,18 @@ class GroupedSection::Rows : public QWidget {
 
  protected:
     void paintEvent(QPaintEvent*) override {
-        const AppPalette& look = app_palette();
+        const AppPalette& theme = app_palette();
         QPainter painter(this);
-        draw_box(painter, rect(), kCardRadius, look.surface, look.separator);
+        draw_box(painter, rect(), kCardRadius, theme.surface, theme.separator);
         for (int i = 0; i < layout()->count(); ++i) {
             const QWidget* const row = layout()->itemAt(i)->widget();
             if (row->isHidden() || row->y() == 0) continue;
-            painter.fillRect(QRectF(12, row->y(), width() - 12, hairline(painter)), look.separator);
+            painter.fillRect(QRectF(12, row->y(), width() - 12, hairline(painter)), theme.separator);
         }
     }
 };
 
-GroupedSection::GroupedSection(Words header, const std::vector<QWidget*>& rows) : rows_(new Rows) {
+GroupedSection::GroupedSection(LocalizedText header, const std::vector<QWidget*>& rows) : rows_(new Rows) {
     auto* const title = new Label(std::move(header), kSmall, &AppPalette::label_secondary);
     title->setContentsMargins(4, 2, 0, 6);
     setLayout(column({title, rows_}));

@@ -4,8 +4,8 @@
 #include <QWidget>
 #include <vector>
 
-#include "app/core/common/words.h"
-#include "app/ui/look/palette.h"
+#include "app/core/common/localized_text.h"
+#include "app/ui/theme/palette.h"
 
 /// Containers for the controls of a page.
 namespace quillomar::app {
@@ -25,7 +25,7 @@ class Card : public QWidget {
 class GroupedSection : public QWidget {
     Q_OBJECT
  public:
-    explicit GroupedSection(Words header = {}, const std::vector<QWidget*>& rows = {});
+    explicit GroupedSection(LocalizedText header = {}, const std::vector<QWidget*>& rows = {});
 
     /// Replaces the rows and deletes the previous ones.
     void set_rows(const std::vector<QWidget*>& rows);

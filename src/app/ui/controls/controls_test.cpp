@@ -6,13 +6,13 @@
 #include "app/ui/controls/app_switch.h"
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/copy_button.h"
+#include "app/ui/controls/horizontal_scroll_area.h"
 #include "app/ui/controls/list_row.h"
 #include "app/ui/controls/mac_button.h"
 #include "app/ui/controls/segmented_control.h"
 #include "app/ui/controls/selectable_text.h"
-#include "app/ui/controls/sideways.h"
 #include "app/ui/controls/text_field.h"
-#include "app/ui/controls/tip.h"
+#include "app/ui/controls/tooltip.h"
 #include "app/ui/testing/test_controls.h"
 
 namespace quillomar::app::testing {
@@ -42,7 +42,7 @@ TEST(MacButtonTest, GetsTheFocusBackAfterBeingBusy) {
     TestControls page({button, new MacButton("next", kConnect)});
     button->setFocus();
     button->set_busy(true);
-    page.settle();
+    page.process_pending_events();
     EXPECT_FALSE(page.findChild<QWidget*>("next")->hasFocus())
         << "otherwise the Return key would press the next button";
     button->set_busy(false);
@@ -71,21 +71,21 @@ TEST(MacButtonTest, ShowsAFocusRingOnlyForTheKeyboard) {
     page.press(Qt::Key_Space);
     EXPECT_EQ(clicks.size(), 3);
     page.setFocus();
-    page.settle();
+    page.process_pending_events();
     EXPECT_EQ(page.children().size(), children);
 }
 
 TEST(AppSwitchTest, RequestsAChangeInsteadOfMakingIt) {
     auto* const control = new AppSwitch("switch", kConnect);
     TestControls page({control});
-    QSignalSpy wanted(control, &AppSwitch::wanted);
+    QSignalSpy toggle_requested(control, &AppSwitch::toggle_requested);
     page.click("switch");
-    ASSERT_EQ(wanted.size(), 1);
-    EXPECT_EQ(wanted[0][0], true);
+    ASSERT_EQ(toggle_requested.size(), 1);
+    EXPECT_EQ(toggle_requested[0][0], true);
     EXPECT_FALSE(control->on());
     control->set_on(true);
     page.click("switch");
-    EXPECT_EQ(wanted[1][0], false);
+    EXPECT_EQ(toggle_requested[1][0], false);
     EXPECT_TRUE(control->on());
 }
 
@@ -113,10 +113,10 @@ TEST(SegmentedControlTest, WorksWithPointerAndArrowKeys) {
     EXPECT_EQ(chosen.size(), 3) << "the arrow keys stop at the first and last option";
 }
 
-TEST(SidewaysTest, ScrollsToControlsBeyondTheEdge) {
-    std::vector<Item> buttons;
+TEST(HorizontalScrollAreaTest, ScrollsToControlsBeyondTheEdge) {
+    std::vector<LayoutItem> buttons;
     for (const char* const name : {"one", "two", "three"}) buttons.push_back(new MacButton(name, kConnect));
-    TestControls page({new Sideways(box(row(buttons)))}, {200, 200});
+    TestControls page({new HorizontalScrollArea(make_widget(row(buttons)))}, {200, 200});
     const auto is_seen = [&](const char* name) {
         const auto* const button = page.findChild<QWidget*>(name);
         return button->visibleRegion().boundingRect() == button->rect();
@@ -125,7 +125,8 @@ TEST(SidewaysTest, ScrollsToControlsBeyondTheEdge) {
     auto* const first = page.findChild<QWidget*>("one");
     QWheelEvent turn({5, 5}, first->mapToGlobal(QPointF(5, 5)), {}, {0, -120}, Qt::NoButton, Qt::NoModifier,
                      Qt::NoScrollPhase, false);
-    for (int i = 0; i < 2; ++i) QCoreApplication::sendEvent(page.findChild<Sideways*>()->viewport(), &turn);
+    for (int i = 0; i < 2; ++i)
+        QCoreApplication::sendEvent(page.findChild<HorizontalScrollArea*>()->viewport(), &turn);
     EXPECT_TRUE(is_seen("three"));
     first->setFocus(Qt::TabFocusReason);
     EXPECT_TRUE(is_seen("one"));
@@ -138,9 +139,9 @@ TEST(MacTextFieldTest, HasAMenuToCopyAndPaste) {
     field->setFocus();
     field->setSelection(0, 3);
     const auto choose = [&](const char* entry) {
-        QContextMenuEvent asked(QContextMenuEvent::Mouse, {5, 5}, {5, 5});
-        QCoreApplication::sendEvent(field, &asked);
-        page.settle();
+        QContextMenuEvent event(QContextMenuEvent::Mouse, {5, 5}, {5, 5});
+        QCoreApplication::sendEvent(field, &event);
+        page.process_pending_events();
         page.click(entry);
     };
     choose("menu-1");  // Copy
@@ -164,9 +165,9 @@ TEST(SelectableTextTest, IsCopiedByShortcutAndByMenu) {
     EXPECT_EQ(copied_text(), "one\ntwo");
 
     copy_text({});
-    QContextMenuEvent asked(QContextMenuEvent::Mouse, {5, 5}, text->mapToGlobal(QPoint(5, 5)));
-    QCoreApplication::sendEvent(text->viewport(), &asked);
-    page.settle();
+    QContextMenuEvent event(QContextMenuEvent::Mouse, {5, 5}, text->mapToGlobal(QPoint(5, 5)));
+    QCoreApplication::sendEvent(text->viewport(), &event);
+    page.process_pending_events();
     page.click("menu-0");
     EXPECT_EQ(copied_text(), "one\ntwo");
 }
@@ -184,7 +185,7 @@ TEST(PasswordFieldTest, EyeButtonShowsThePassword) {
 TEST(PasswordFieldTest, TabReachesTheNextFieldBeforeTheEyeButtons) {
     auto *const first = new PasswordField("first"), *const second = new PasswordField("second");
     TestControls page({first, second, new MacButton("save", kConnect)});
-    tab_past_eyes({first, second});
+    set_password_tab_order({first, second});
     first->setFocus();
     QStringList way;
     for (int i = 0; i < 4; ++i) {
@@ -196,7 +197,7 @@ TEST(PasswordFieldTest, TabReachesTheNextFieldBeforeTheEyeButtons) {
 
 TEST(SixDigitsTest, AcceptPastedCodesInAnyFormat) {
     auto* const field = new MacTextField("code");
-    take_six_digits(field);
+    accept_only_six_digits(field);
     TestControls page({field});
     for (const char* const pasted : {"123 456", "123-456", " 123456\r\n", "Code: 123456.", "１２３４５６"}) {
         copy_text(pasted);
@@ -214,7 +215,7 @@ TEST(FormFieldFrameTest, ShowsTheError) {
     const int with_error = frame->height();
     EXPECT_EQ(field->accessibleDescription(), "This name is taken");
     field->set_error({});
-    page.settle();
+    page.process_pending_events();
     EXPECT_LT(frame->height(), with_error);
 }
 
@@ -231,7 +232,7 @@ TEST(CopyableValueRowTest, CopiesAndConfirmsItBriefly) {
 
 TEST(MacListRowTest, IsClickableOnlyIfItHasAnAction) {
     auto* const quiet = new MacListRow("quiet", kConnect);
-    auto* const row = new MacListRow("row", kConnect, nullptr, nullptr, MacListRow::Does::Press);
+    auto* const row = new MacListRow("row", kConnect, nullptr, nullptr, MacListRow::RowAction::Press);
     TestControls page({new GroupedSection(Text(u"Account"), {quiet, row})});
     QSignalSpy quiet_clicks(quiet, &MacListRow::clicked);
     QSignalSpy clicks(row, &MacListRow::clicked);
@@ -244,12 +245,12 @@ TEST(MacListRowTest, IsClickableOnlyIfItHasAnAction) {
 TEST(TipTest, ClosesWhenItsControlMoves) {
     auto* const button = new MacButton("button", kConnect);
     TestControls page({button});
-    set_tip(button);
-    QHelpEvent rested(QEvent::ToolTip, {}, {});
-    QCoreApplication::sendEvent(button, &rested);
+    set_tooltip(button);
+    QHelpEvent hover_event(QEvent::ToolTip, {}, {});
+    QCoreApplication::sendEvent(button, &hover_event);
     EXPECT_TRUE(page.findChild<QWidget*>("tip"));
     button->move(100, 100);
-    page.settle();
+    page.process_pending_events();
     EXPECT_FALSE(page.findChild<QWidget*>("tip"));
 }
 

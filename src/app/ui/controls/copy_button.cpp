@@ -6,8 +6,8 @@
 #include "app/core/common/system_clipboard.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/text_field.h"
-#include "app/ui/controls/tip.h"
-#include "app/ui/look/drawing.h"
+#include "app/ui/controls/tooltip.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 namespace {
@@ -16,9 +16,9 @@ constexpr Text kCopied{u"Copied", u"已复制", u"已複製"};
 
 }  // namespace
 
-CopyIconButton::CopyIconButton(const char* name, Ink ink)
-    : Pressable(name, kCopy, kControlRadius, 2), ink_(ink) {
-    set_tip(this);
+CopyIconButton::CopyIconButton(const char* name, ThemeColor colour)
+    : ClickableWidget(name, kCopy, kControlRadius, 2), colour_(colour) {
+    set_tooltip(this);
     copied_.setSingleShot(true);
     copied_.setInterval(1200);
     connect(&copied_, &QTimer::timeout, this, [this] { show_copied(false); });
@@ -31,19 +31,19 @@ void CopyIconButton::copy(const QString& text) {
 }
 
 void CopyIconButton::show_copied(bool copied) {
-    say(copied ? kCopied : kCopy);
-    set_usable(!copied);
+    set_text(copied ? kCopied : kCopy);
+    set_enabled_keeping_focus(!copied);
 }
 
 void CopyIconButton::paintEvent(QPaintEvent*) {
-    const AppPalette& look = app_palette();
+    const AppPalette& theme = app_palette();
     const bool copied = copied_.isActive();
     QPainter painter(this);
-    draw_box(painter, rect(), kControlRadius, faded(look.hover_fill, hover()));
-    draw_icon(painter, rect(), copied ? "check2" : "files", 14, copied ? look.success : ink_.now());
+    draw_box(painter, rect(), kControlRadius, faded(theme.hover_fill, hover()));
+    draw_icon(painter, rect(), copied ? "check2" : "files", 14, copied ? theme.success : colour_.now());
 }
 
-CopyableValueRow::CopyableValueRow(const char* name, Words label, const QString& value)
+CopyableValueRow::CopyableValueRow(const char* name, LocalizedText label, const QString& value)
     : value_(new MacTextField(name, {}, kMono)) {
     value_->setReadOnly(true);
     value_->set_label(std::move(label));

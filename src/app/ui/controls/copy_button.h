@@ -2,8 +2,8 @@
 
 #include <QTimer>
 
-#include "app/ui/controls/pressable.h"
-#include "app/ui/look/palette.h"
+#include "app/ui/controls/clickable_widget.h"
+#include "app/ui/theme/palette.h"
 
 namespace quillomar::app {
 
@@ -12,10 +12,10 @@ class MacTextField;
 /// A button that copies something, and then briefly shows that it has been copied:
 ///
 ///     connect(copy, &CopyIconButton::clicked, this, [=] { copy->copy(id); });
-class CopyIconButton : public Pressable {
+class CopyIconButton : public ClickableWidget {
     Q_OBJECT
  public:
-    explicit CopyIconButton(const char* name, Ink ink = &AppPalette::label_secondary);
+    explicit CopyIconButton(const char* name, ThemeColor colour = &AppPalette::label_secondary);
 
     /// Copies the text to the clipboard.
     void copy(const QString& text);
@@ -28,7 +28,7 @@ class CopyIconButton : public Pressable {
  private:
     void show_copied(bool copied);
 
-    const Ink ink_;
+    const ThemeColor colour_;
     QTimer copied_;
 };
 
@@ -37,7 +37,7 @@ class CopyableValueRow : public QWidget {
     Q_OBJECT
  public:
     /// `label` is the value's name for screen readers.
-    CopyableValueRow(const char* name, Words label, const QString& value = {});
+    CopyableValueRow(const char* name, LocalizedText label, const QString& value = {});
 
     void set_value(const QString& value);
 

@@ -13,14 +13,14 @@ namespace {
 constexpr int kWidest = 420;
 constexpr int kPadding = 20;
 constexpr int kWindowEdge = 24;
-constexpr Glass kGlass{kDialogRadius, kDialogShadow, &AppPalette::window_background, 0.96, 20};
+constexpr GlassStyle kGlass{kDialogRadius, kDialogShadow, &AppPalette::window_background, 0.96, 20};
 
-class DialogLayer : public Layer {
+class DialogLayer : public Overlay {
  public:
     DialogLayer(QWidget* context, AppDialog dialog)
-        : Layer(context, kGlass, 140, 0.98), dialog_(std::move(dialog)) {
+        : Overlay(context, kGlass, 140, 0.98), dialog_(std::move(dialog)) {
         setObjectName("dialog");
-        setAccessibleName(dialog_.title.now());
+        setAccessibleName(dialog_.title.to_string());
         if (dialog_.secondary) {
             auto* const secondary = new MacButton("dialog-secondary", dialog_.secondary->label);
             connect(secondary, &QAbstractButton::clicked, this, &DialogLayer::run_secondary);
@@ -45,7 +45,7 @@ class DialogLayer : public Layer {
     }
 
  protected:
-    QRect panel_place(QSize window) const override {
+    QRect panel_geometry(QSize window) const override {
         // Wider than usual only if a button's label would be cut off otherwise.
         const int wanted = std::max(kWidest, buttons_->sizeHint().width() + 2 * kPadding);
         const int width = std::min(wanted, window.width() - 2 * kWindowEdge);
@@ -53,7 +53,7 @@ class DialogLayer : public Layer {
         return {(window.width() - width) / 2, (window.height() - height) / 2, width, height};
     }
 
-    QColor barrier() const override { return {0, 0, 0, 0x33}; }
+    QColor dimming_colour() const override { return {0, 0, 0, 0x33}; }
 
     void dismiss() override {
         if (dialog_.dismissible) close_with();
@@ -65,7 +65,7 @@ class DialogLayer : public Layer {
         const auto& secondary = dialog_.secondary;
         const bool escapes = secondary && (dialog_.dismissible || !secondary->run);
         if (event->key() == Qt::Key_Escape && escapes) return run_secondary();
-        Layer::keyPressEvent(event);
+        Overlay::keyPressEvent(event);
     }
 
     bool eventFilter(QObject* watched, QEvent* event) override {
@@ -74,7 +74,7 @@ class DialogLayer : public Layer {
             const int key = static_cast<QKeyEvent*>(event)->key();
             return key == Qt::Key_Return || key == Qt::Key_Enter;
         }
-        return Layer::eventFilter(watched, event);
+        return Overlay::eventFilter(watched, event);
     }
 
  private:

@@ -3,22 +3,22 @@
 #include <functional>
 #include <optional>
 
-#include "app/core/common/words.h"
-#include "app/ui/controls/layer.h"
+#include "app/core/common/localized_text.h"
+#include "app/ui/controls/overlay.h"
 
 namespace quillomar::app {
 
 struct DialogAction {
-    Words label = {};
+    LocalizedText label = {};
     /// Called when the button is pressed. It can close the dialog with `close_layer(content, value)` or leave
     /// it open. If empty, the primary action closes the dialog with true, and the secondary one with false.
     std::function<void()> run = {};
     bool destructive = false;
 };
 
-/// A dialog with custom content. For simple questions, use Stage::ask().
+/// A dialog with custom content. For simple questions, use Navigator::ask().
 struct AppDialog {
-    Words title = {};
+    LocalizedText title = {};
     QWidget* content = nullptr;  ///< owned by the dialog once it is open
     DialogAction primary = {};
     std::optional<DialogAction> secondary = {};

@@ -5,7 +5,7 @@
 #include <QPainter>
 #include <QScrollArea>
 
-#include "app/ui/look/drawing.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 
@@ -33,7 +33,7 @@ FocusGlow::~FocusGlow() { delete glow_; }
 bool FocusGlow::eventFilter(QObject* watched, QEvent* event) {
     switch (event->type()) {
         case QEvent::FocusIn:
-            if (watched == control_) take_focus(static_cast<QFocusEvent*>(event)->reason());
+            if (watched == control_) on_focus_in(static_cast<QFocusEvent*>(event)->reason());
             break;
         case QEvent::FocusOut:
         case QEvent::Hide:
@@ -49,7 +49,7 @@ bool FocusGlow::eventFilter(QObject* watched, QEvent* event) {
     return false;
 }
 
-void FocusGlow::take_focus(Qt::FocusReason reason) {
+void FocusGlow::on_focus_in(Qt::FocusReason reason) {
     const bool by_keyboard =
         reason == Qt::TabFocusReason || reason == Qt::BacktabFocusReason || reason == Qt::ShortcutFocusReason;
     if (by_keyboard) scroll_to_control();

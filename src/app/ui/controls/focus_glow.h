@@ -22,7 +22,7 @@ class FocusGlow : public QObject {
 
  private:
     class Glow;
-    void take_focus(Qt::FocusReason reason);
+    void on_focus_in(Qt::FocusReason reason);
     void scroll_to_control();
     void place();
 

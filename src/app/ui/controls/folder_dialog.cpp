@@ -7,13 +7,13 @@
 #include <QTranslator>
 #include <memory>
 
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 
 namespace quillomar::app {
 namespace {
 
 /// Loads Qt's translations, because the dialog is part of Qt.
-void translate_toolkit() {
+void load_qt_translations() {
     static QTranslator translator;
     const QString folder = QLibraryInfo::path(QLibraryInfo::TranslationsPath);
     if (translator.isEmpty() && translator.load(QLocale(language_code()), "qtbase", "_", folder))
@@ -22,12 +22,12 @@ void translate_toolkit() {
 
 }  // namespace
 
-QFuture<QString> select_directory(QWidget* above, const Words& purpose, const QString& start) {
-    translate_toolkit();
+QFuture<QString> select_directory(QWidget* above, const LocalizedText& purpose, const QString& start) {
+    load_qt_translations();
     auto promise = std::make_shared<QPromise<QString>>();
     promise->start();
     auto* const dialog =
-        new QFileDialog(above->window(), purpose.now(), start.isEmpty() ? QDir::homePath() : start);
+        new QFileDialog(above->window(), purpose.to_string(), start.isEmpty() ? QDir::homePath() : start);
     dialog->setObjectName("folder-dialog");
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->setFileMode(QFileDialog::Directory);

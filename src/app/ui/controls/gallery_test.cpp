@@ -3,6 +3,7 @@
 #include <QPalette>
 
 #include "app/ui/controls/app_switch.h"
+#include "app/ui/controls/common_widgets.h"
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/icon_button.h"
 #include "app/ui/controls/mac_button.h"
@@ -10,7 +11,6 @@
 #include "app/ui/controls/platform_filter_chip.h"
 #include "app/ui/controls/scroll_page.h"
 #include "app/ui/controls/segmented_control.h"
-#include "app/ui/controls/small_parts.h"
 #include "app/ui/controls/status.h"
 #include "app/ui/controls/text_field.h"
 #include "app/ui/testing/test_controls.h"
@@ -81,12 +81,12 @@ QLayout* states() {
     add(*logos, {kStretch});
     return column(
         {dots, 12, logos, 12, new AlertPill("", Text(u"The host has stopped.")), 12,
-         row({new BrandMark(24), 12, new DisplayIdText("384 192 07"), kStretch}),
+         row({new AppLogo(24), 12, new DisplayIdText("384 192 07"), kStretch}),
          new PanelStateView("window-stack", Text(u"No open sessions"), Text(u"Connect to a device."))});
 }
 
 /// Renders the page like a screen with `ratio` pixels per point.
-QImage picture(QWidget& page, int ratio) {
+QImage render_page(QWidget& page, int ratio) {
     QImage image(page.size() * ratio, QImage::Format_RGB32);
     image.setDevicePixelRatio(ratio);
     page.render(&image);
@@ -99,15 +99,15 @@ TEST(GalleryTest, EverythingFollowsTheTheme) {
     TestControls page({row({stretched(left), 14, stretched(right)})});
     const QPalette light = QApplication::palette();
     const QString folder = qEnvironmentVariable("QUILLOMAR_PICTURES");
-    const QImage before = picture(page, 1);
+    const QImage before = render_page(page, 1);
 
     for (const bool dark : {false, true}) {
         QPalette palette = light;
         if (dark) palette.setColor(QPalette::Window, Qt::black);
         QApplication::setPalette(palette);
-        page.settle();
+        page.process_pending_events();
         for (const int ratio : {1, 2}) {
-            const QImage image = picture(page, ratio);
+            const QImage image = render_page(page, ratio);
             if (folder.isEmpty()) continue;
             image.save(QString("%1/controls-%2-%3x.png").arg(folder, dark ? "dark" : "light").arg(ratio));
         }
@@ -115,10 +115,10 @@ TEST(GalleryTest, EverythingFollowsTheTheme) {
     // A text field stores its colours, so they must be updated with the theme.
     const auto* const field = page.findChild<MacTextField*>("gallery-name");
     EXPECT_EQ(field->palette().color(QPalette::Text), app_palette().label_primary);
-    EXPECT_EQ(picture(page, 1).pixelColor(2, 2), QColor(0x28, 0x28, 0x29));
+    EXPECT_EQ(render_page(page, 1).pixelColor(2, 2), QColor(0x28, 0x28, 0x29));
     QApplication::setPalette(light);
-    page.settle();
-    EXPECT_EQ(before.pixelColor(2, 2), picture(page, 1).pixelColor(2, 2));
+    page.process_pending_events();
+    EXPECT_EQ(before.pixelColor(2, 2), render_page(page, 1).pixelColor(2, 2));
 }
 
 }  // namespace

@@ -1,14 +1,14 @@
 #pragma once
 
-#include "app/ui/controls/pressable.h"
+#include "app/ui/controls/clickable_widget.h"
 
 namespace quillomar::app {
 
-/// An icon that can be pressed. `words` is its tooltip and its name for screen readers.
-class IconButton : public Pressable {
+/// An icon that can be pressed. `text` is its tooltip and its name for screen readers.
+class IconButton : public ClickableWidget {
     Q_OBJECT
  public:
-    IconButton(const char* name, const char* icon, Words words, bool destructive = false);
+    IconButton(const char* name, const char* icon, LocalizedText text, bool destructive = false);
 
     void set_icon(const char* icon);
 
@@ -22,21 +22,21 @@ class IconButton : public Pressable {
     const bool destructive_;
 };
 
-/// An icon that is on or off. Pressing it only emits `wanted()`; `set_on()` shows the actual state.
-class IconToggleButton : public Pressable {
+/// An icon that is on or off. Pressing it only emits `toggle_requested()`; `set_on()` shows the actual state.
+class IconToggleButton : public ClickableWidget {
     Q_OBJECT
  public:
-    IconToggleButton(const char* name, const char* icon, Words words);
+    IconToggleButton(const char* name, const char* icon, LocalizedText text);
 
     void set_on(bool on) { setChecked(on); }
 
     QSize sizeHint() const override { return {26, 32}; }
 
  Q_SIGNALS:
-    void wanted(bool on);
+    void toggle_requested(bool on);
 
  protected:
-    void nextCheckState() override { Q_EMIT wanted(!isChecked()); }
+    void nextCheckState() override { Q_EMIT toggle_requested(!isChecked()); }
     void paintEvent(QPaintEvent* event) override;
 
  private:

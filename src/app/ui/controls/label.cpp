@@ -4,27 +4,28 @@
 #include <QPainter>
 #include <cmath>
 
-#include "app/ui/look/drawing.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 
-Label::Label(const char* name, Words words, const Type& type, Ink ink) : type_(type), ink_(ink) {
+Label::Label(const char* name, LocalizedText localized, const TextStyle& type, ThemeColor colour)
+    : type_(type), colour_(colour) {
     setObjectName(name);
     setTextFormat(Qt::PlainText);
     setWordWrap(true);  // otherwise QLabel clears the size policy's height-for-width flag
     setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Minimum);
-    say(std::move(words));
+    set_text(std::move(localized));
 }
 
-void Label::say(Words words) {
-    words_ = std::move(words);
-    const QString now = words_.now();
+void Label::set_text(LocalizedText localized) {
+    text_ = std::move(localized);
+    const QString now = text_.to_string();
     if (now != text()) setText(now);
 }
 
-void Label::set_ink(Ink ink) {
-    if (ink == ink_) return;
-    ink_ = ink;
+void Label::set_colour(ThemeColor colour) {
+    if (colour == colour_) return;
+    colour_ = colour;
     update();
 }
 
@@ -54,14 +55,14 @@ int Label::heightForWidth(int width) const {
 
 void Label::paintEvent(QPaintEvent*) {
     QPainter painter(this);
-    draw_paragraph(painter, contentsRect(), text(), type_, ink_.now(), alignment() | Qt::AlignVCenter,
+    draw_paragraph(painter, contentsRect(), text(), type_, colour_.now(), alignment() | Qt::AlignVCenter,
                    lines_);
 }
 
 void Label::changeEvent(QEvent* event) {
     QLabel::changeEvent(event);
     if (event->type() != QEvent::LanguageChange) return;
-    say(words_);
+    set_text(text_);
     updateGeometry();
 }
 

@@ -2,9 +2,9 @@
 
 #include <QLabel>
 
-#include "app/core/common/words.h"
-#include "app/ui/look/palette.h"
-#include "app/ui/look/type.h"
+#include "app/core/common/localized_text.h"
+#include "app/ui/theme/palette.h"
+#include "app/ui/theme/text_style.h"
 
 namespace quillomar::app {
 
@@ -13,13 +13,14 @@ namespace quillomar::app {
 class Label : public QLabel {
     Q_OBJECT
  public:
-    explicit Label(const char* name, Words words = {}, const Type& type = kBody,
-                   Ink ink = &AppPalette::label_primary);
-    explicit Label(Words words, const Type& type = kBody, Ink ink = &AppPalette::label_primary)
-        : Label("", std::move(words), type, ink) {}
+    explicit Label(const char* name, LocalizedText localized = {}, const TextStyle& type = kBody,
+                   ThemeColor colour = &AppPalette::label_primary);
+    explicit Label(LocalizedText localized, const TextStyle& type = kBody,
+                   ThemeColor colour = &AppPalette::label_primary)
+        : Label("", std::move(localized), type, colour) {}
 
-    void say(Words words);
-    void set_ink(Ink ink);
+    void set_text(LocalizedText localized);
+    void set_colour(ThemeColor colour);
     /// Limits the number of lines. If the text is longer, the last line ends with an ellipsis.
     void set_lines(int lines);
 
@@ -32,9 +33,9 @@ class Label : public QLabel {
     void changeEvent(QEvent* event) override;
 
  private:
-    Words words_;
-    Type type_;
-    Ink ink_;
+    LocalizedText text_;
+    TextStyle type_;
+    ThemeColor colour_;
     int lines_ = 0;
 };
 

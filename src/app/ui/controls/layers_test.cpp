@@ -17,8 +17,8 @@ constexpr Text kNo{u"Cancel"};
 TEST(PopoverTest, OpensWhereThereIsEnoughSpace) {
     constexpr QSize kWindow(1000, 700);
     // A popover needs 181 pixels below the gap.
-    EXPECT_FALSE(popover_place(kWindow, {400, 490, 100, 22}, 200).below);
-    EXPECT_TRUE(popover_place(kWindow, {400, 489, 100, 22}, 200).below);
+    EXPECT_FALSE(popover_position(kWindow, {400, 490, 100, 22}, 200).below);
+    EXPECT_TRUE(popover_position(kWindow, {400, 489, 100, 22}, 200).below);
 
     struct Case {
         int anchor;
@@ -26,7 +26,7 @@ TEST(PopoverTest, OpensWhereThereIsEnoughSpace) {
         int arrow;
     };
     for (const auto& [anchor, left, arrow] : {Case{400, 350, 100}, Case{940, 790, 185}, Case{-40, 10, 15}}) {
-        const PopoverPlace place = popover_place(kWindow, {anchor, 100, 100, 22}, 200);
+        const PopoverPosition place = popover_position(kWindow, {anchor, 100, 100, 22}, 200);
         EXPECT_EQ(place.left, left) << anchor;
         EXPECT_EQ(place.arrow, arrow) << anchor;
     }
@@ -77,7 +77,7 @@ TEST_F(PopoverMenuTest, ClosesOnAClickOutside) {
     page_.click("language");
     ASSERT_TRUE(page_.findChild<QWidget*>("popover"));
     QTest::mouseClick(page_.findChild<QWidget*>("popover"), Qt::LeftButton, {}, {900, 600});
-    page_.settle();
+    page_.process_pending_events();
     EXPECT_FALSE(page_.findChild<QWidget*>("popover"));
     EXPECT_TRUE(chosen_.empty());
 }
@@ -88,12 +88,12 @@ class DialogTest : public ::testing::Test {
         dialog.title = Text(u"Sign out of Quillomar?");
         dialog.primary.label = kYes;
         QFuture<QVariant> answer = show_app_dialog(&page_, std::move(dialog));
-        page_.settle();
+        page_.process_pending_events();
         return answer;
     }
-    void click_beside() {
+    void click_outside() {
         QTest::mouseClick(page_.findChild<QWidget*>("dialog"), Qt::LeftButton, {}, {5, 5});
-        page_.settle();
+        page_.process_pending_events();
     }
 
     TestControls page_{{new MacButton("below", kYes)}};
@@ -132,18 +132,18 @@ TEST_F(DialogTest, ClosesWithoutAnAnswerOnlyIfDismissible) {
     EXPECT_FALSE(result(answer).isValid());
 
     answer = show({.secondary = DialogAction{.label = kNo}});
-    click_beside();
+    click_outside();
     EXPECT_FALSE(result(answer).isValid());
 
     answer = show({.dismissible = false});
     page_.press(Qt::Key_Escape);
-    click_beside();
+    click_outside();
     EXPECT_FALSE(answer.isFinished());
 }
 
 TEST_F(DialogTest, EscapeCancelsWhereAClickOutsideDoesnt) {
     const auto answer = show({.secondary = DialogAction{.label = kNo}, .dismissible = false});
-    click_beside();
+    click_outside();
     EXPECT_FALSE(answer.isFinished());
     page_.press(Qt::Key_Escape);
     EXPECT_EQ(result(answer), false);
@@ -157,7 +157,7 @@ TEST_F(DialogTest, ClosesWithThePageThatHasOpenedIt) {
     auto* const opener = new QWidget(&page_);
     show_app_dialog(opener, {.title = kYes, .primary = {.label = kYes}});
     delete opener;
-    page_.settle();
+    page_.process_pending_events();
     EXPECT_FALSE(page_.findChild<QWidget*>("dialog"));
 }
 
@@ -198,7 +198,7 @@ TEST_F(DialogTest, KeepsTheFocusInside) {
 TEST_F(DialogTest, FocusRingFollowsAControlThatMoves) {
     auto* const text = new Label("text");
     auto* const field = new MacTextField("name");
-    show({.content = box(column({text, 12, new FormFieldFrame(field)}))});
+    show({.content = make_widget(column({text, 12, new FormFieldFrame(field)}))});
     const auto is_lit = [&] {
         const QRect light = QRect(field->mapTo(&page_, QPoint()), field->size()).adjusted(-3, -3, 3, 3);
         return std::ranges::any_of(page_.findChildren<QWidget*>(), [&](const QWidget* widget) {
@@ -206,8 +206,8 @@ TEST_F(DialogTest, FocusRingFollowsAControlThatMoves) {
         });
     };
     EXPECT_TRUE(is_lit());
-    text->say(Text(u"Open remote sessions end, and this computer forgets the login."));
-    page_.settle();
+    text->set_text(Text(u"Open remote sessions end, and this computer forgets the login."));
+    page_.process_pending_events();
     EXPECT_TRUE(is_lit());
 }
 
@@ -215,9 +215,9 @@ TEST_F(DialogTest, GrowsWithItsContent) {
     auto* const text = new Label("text");
     show({.content = text});
     const int empty = text->window()->findChild<QWidget*>("dialog-primary")->parentWidget()->height();
-    text->say(Text(
+    text->set_text(Text(
         u"Open remote sessions end, and this computer forgets the login. Your devices stay registered."));
-    page_.settle();
+    page_.process_pending_events();
     EXPECT_GE(text->window()->findChild<QWidget*>("dialog-primary")->parentWidget()->height(), empty + 30);
     EXPECT_EQ(text->visibleRegion().boundingRect().height(), text->height())
         << "the whole text must be visible";

@@ -10,7 +10,7 @@ class Gap : public QSpacerItem {
         : QSpacerItem(0, 0, QSizePolicy::Fixed, QSizePolicy::Fixed),
           size_(orientation == Qt::Horizontal ? QSize(size, 0) : QSize(0, size)) {}
 
-    void belong_to(const QLayoutItem* item) { item_ = item; }
+    void set_item(const QLayoutItem* item) { item_ = item; }
 
     QSize sizeHint() const override {
         const bool gone = item_ && (item_->isEmpty() || item_->sizeHint() == QSize(0, 0));
@@ -28,7 +28,7 @@ class Gap : public QSpacerItem {
 };
 
 template <typename Box>
-Box* filled(const std::vector<Item>& items, QMargins margins) {
+Box* make_box_layout(const std::vector<LayoutItem>& items, QMargins margins) {
     auto* const layout = new Box;
     layout->setContentsMargins(margins);
     layout->setSpacing(0);
@@ -38,22 +38,22 @@ Box* filled(const std::vector<Item>& items, QMargins margins) {
 
 }  // namespace
 
-Item Item::stretched(int share) const {
-    Item item = *this;
+LayoutItem LayoutItem::stretched(int share) const {
+    LayoutItem item = *this;
     item.stretch_ = share;
     return item;
 }
 
-Item Item::aligned(Qt::Alignment alignment) const {
-    Item item = *this;
+LayoutItem LayoutItem::aligned(Qt::Alignment alignment) const {
+    LayoutItem item = *this;
     item.alignment_ = alignment;
     return item;
 }
 
-void add(QBoxLayout& layout, const std::vector<Item>& items) {
+void add(QBoxLayout& layout, const std::vector<LayoutItem>& items) {
     const bool across = layout.direction() == QBoxLayout::LeftToRight;
     Gap* gap = nullptr;
-    for (const Item& item : items) {
+    for (const LayoutItem& item : items) {
         if (!item.widget_ && !item.layout_) {
             if (item.stretch_ > 0) {
                 layout.addStretch(item.stretch_);
@@ -80,19 +80,19 @@ void add(QBoxLayout& layout, const std::vector<Item>& items) {
             layout.addLayout(item.layout_, item.stretch_);
             layout.setAlignment(item.layout_, item.alignment_);
         }
-        if (gap) gap->belong_to(layout.itemAt(layout.count() - 1));
+        if (gap) gap->set_item(layout.itemAt(layout.count() - 1));
         gap = nullptr;
     }
 }
 
-QVBoxLayout* column(const std::vector<Item>& items, QMargins margins) {
-    return filled<QVBoxLayout>(items, margins);
+QVBoxLayout* column(const std::vector<LayoutItem>& items, QMargins margins) {
+    return make_box_layout<QVBoxLayout>(items, margins);
 }
-QHBoxLayout* row(const std::vector<Item>& items, QMargins margins) {
-    return filled<QHBoxLayout>(items, margins);
+QHBoxLayout* row(const std::vector<LayoutItem>& items, QMargins margins) {
+    return make_box_layout<QHBoxLayout>(items, margins);
 }
 
-QWidget* box(QLayout* content, const char* name) {
+QWidget* make_widget(QLayout* content, const char* name) {
     auto* const widget = new QWidget;
     widget->setObjectName(name);
     widget->setLayout(content);

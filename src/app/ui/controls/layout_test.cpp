@@ -28,13 +28,13 @@ TEST(LayoutTest, HiddenWidgetHasNoGap) {
     auto* const third = new Label(Text(u"third"));
     TestControls page({first, 10, second, 30, third});
     second->hide();
-    page.settle();
+    page.process_pending_events();
     EXPECT_EQ(third->y(), first->geometry().bottom() + 1 + 30);
     second->show();
-    page.settle();
+    page.process_pending_events();
     EXPECT_EQ(third->y(), first->geometry().bottom() + 1 + 30) << "an empty label takes no space";
-    second->say(Text(u"second"));
-    page.settle();
+    second->set_text(Text(u"second"));
+    page.process_pending_events();
     EXPECT_EQ(third->y(), first->geometry().bottom() + 1 + 10 + second->height() + 30);
 }
 
@@ -55,7 +55,7 @@ TEST(LayoutTest, LabelWrapsLongText) {
     EXPECT_EQ(text->height(), text->heightForWidth(260));
     EXPECT_GT(text->height(), 2 * after->height());
     text->set_lines(1);
-    page.settle();
+    page.process_pending_events();
     EXPECT_EQ(text->height(), after->height());
 }
 

@@ -2,32 +2,32 @@
 
 #include <QLayout>
 
-#include "app/ui/controls/pressable.h"
+#include "app/ui/controls/clickable_widget.h"
 
 namespace quillomar::app {
 
 /// A row in a box with other rows. It is either a button as a whole, or only shows something.
-class ListRow : public Pressable {
+class ListRow : public ClickableWidget {
     Q_OBJECT
  public:
-    enum class Does { Nothing, Press };
+    enum class RowAction { Nothing, Press };
 
  protected:
-    ListRow(const char* name, Words title, Does does);
+    ListRow(const char* name, LocalizedText title, RowAction action);
 
     bool hitButton(const QPoint& place) const override;
     void paintEvent(QPaintEvent* event) override;
 
  private:
-    const Does does_;
+    const RowAction action_;
 };
 
 /// A row with a title. A widget can be placed before and after the title.
 class MacListRow : public ListRow {
     Q_OBJECT
  public:
-    MacListRow(const char* name, Words title, QWidget* leading = nullptr, QWidget* trailing = nullptr,
-               Does does = Does::Nothing);
+    MacListRow(const char* name, LocalizedText title, QWidget* leading = nullptr, QWidget* trailing = nullptr,
+               RowAction action = RowAction::Nothing);
 
     QSize sizeHint() const override { return layout()->sizeHint().expandedTo({0, 28}); }
 };

@@ -3,7 +3,7 @@
 #include <QPainter>
 #include <cmath>
 
-#include "app/ui/look/drawing.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 namespace {
@@ -14,19 +14,19 @@ constexpr QColor kPressedAccent{0x0F, 0x5C, 0x66};
 
 }  // namespace
 
-MacButton::MacButton(const char* name, Words words, MacButtonVariant variant, MacButtonSize size,
+MacButton::MacButton(const char* name, LocalizedText text, MacButtonVariant variant, MacButtonSize size,
                      const char* icon)
-    : Pressable(name, std::move(words)), variant_(variant), size_(size), icon_(icon), wheel_(this) {}
+    : ClickableWidget(name, std::move(text)), variant_(variant), size_(size), icon_(icon), spinner_(this) {}
 
 void MacButton::set_busy(bool busy) {
     busy_ = busy;
-    wheel_.turn(busy);
-    set_usable(ready_ && !busy_);
+    spinner_.turn(busy);
+    set_enabled_keeping_focus(ready_ && !busy_);
 }
 
 void MacButton::set_ready(bool ready) {
     ready_ = ready;
-    set_usable(ready_ && !busy_);
+    set_enabled_keeping_focus(ready_ && !busy_);
 }
 
 void MacButton::set_variant(MacButtonVariant variant) {
@@ -42,22 +42,23 @@ QSize MacButton::sizeHint() const {
 }
 
 QColor MacButton::fill() const {
-    const AppPalette& look = app_palette();
+    const AppPalette& theme = app_palette();
     const auto between = [&](const QColor& rest, const QColor& hovered, const QColor& pressed) {
         return mixed(mixed(rest, hovered, hover()), pressed, press());
     };
     switch (variant_) {
-        case MacButtonVariant::Accent: return between(look.accent, look.accent, kPressedAccent);
+        case MacButtonVariant::Accent: return between(theme.accent, theme.accent, kPressedAccent);
         case MacButtonVariant::Secondary:
-            return between(look.control_fill, laid_over(look.hover_fill, look.control_fill), look.hover_fill);
+            return between(theme.control_fill, blended_over(theme.hover_fill, theme.control_fill),
+                           theme.hover_fill);
         case MacButtonVariant::Plain:
-            return between(Qt::transparent, laid_over(look.hover_fill, look.surface), look.hover_fill);
+            return between(Qt::transparent, blended_over(theme.hover_fill, theme.surface), theme.hover_fill);
         case MacButtonVariant::Destructive: break;
     }
-    return look.danger;
+    return theme.danger;
 }
 
-QColor MacButton::ink() const {
+QColor MacButton::foreground() const {
     switch (variant_) {
         case MacButtonVariant::Secondary: return app_palette().label_primary;
         case MacButtonVariant::Plain: return app_palette().accent;
@@ -66,26 +67,26 @@ QColor MacButton::ink() const {
 }
 
 void MacButton::paintEvent(QPaintEvent*) {
-    const AppPalette& look = app_palette();
+    const AppPalette& theme = app_palette();
     const bool outlined = variant_ == MacButtonVariant::Secondary || variant_ == MacButtonVariant::Plain;
     QPainter painter(this);
     painter.setOpacity(isEnabled() ? 1 : 0.4);
-    if (outlined && focus_shown())
-        draw_box(painter, rect(), kControlRadius, fill(), look.accent, 1.5);
+    if (outlined && shows_focus())
+        draw_box(painter, rect(), kControlRadius, fill(), theme.accent, 1.5);
     else
         draw_box(painter, rect(), kControlRadius, fill(),
-                 variant_ == MacButtonVariant::Secondary ? look.separator : QColor(Qt::transparent));
+                 variant_ == MacButtonVariant::Secondary ? theme.separator : QColor(Qt::transparent));
 
     if (busy_) {
         QRectF wheel(0, 0, kIcon, kIcon);
         wheel.moveCenter(QRectF(rect()).center());
-        return wheel_.draw(painter, wheel, ink());
+        return spinner_.draw(painter, wheel, foreground());
     }
     const double icon = icon_ ? kIcon + kIconGap : 0;
     const double width = std::min(icon + text_width(text(), kStrong), static_cast<double>(this->width()));
     const QRectF content((this->width() - width) / 2, 0, width, height());
-    if (icon_) draw_icon(painter, QRectF(content.left(), 0, kIcon, height()), icon_, kIcon, ink());
-    draw_text(painter, content.adjusted(icon, 0, 1, 0), text(), kStrong, ink());
+    if (icon_) draw_icon(painter, QRectF(content.left(), 0, kIcon, height()), icon_, kIcon, foreground());
+    draw_text(painter, content.adjusted(icon, 0, 1, 0), text(), kStrong, foreground());
 }
 
 }  // namespace quillomar::app

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/ui/controls/pressable.h"
+#include "app/ui/controls/clickable_widget.h"
 #include "app/ui/controls/spinner.h"
 
 namespace quillomar::app {
@@ -11,10 +11,10 @@ enum class MacButtonSize { Small, Regular, Prominent };
 /// The app's button:
 ///
 ///     auto* const connect = new MacButton("home-connect-button", kConnect, MacButtonVariant::Accent);
-class MacButton : public Pressable {
+class MacButton : public ClickableWidget {
     Q_OBJECT
  public:
-    MacButton(const char* name, Words words, MacButtonVariant variant = MacButtonVariant::Secondary,
+    MacButton(const char* name, LocalizedText text, MacButtonVariant variant = MacButtonVariant::Secondary,
               MacButtonSize size = MacButtonSize::Regular, const char* icon = nullptr);
 
     /// A busy button shows a spinner instead of its label, and can't be pressed.
@@ -31,14 +31,14 @@ class MacButton : public Pressable {
 
  private:
     QColor fill() const;
-    QColor ink() const;
+    QColor foreground() const;
 
     MacButtonVariant variant_;
     const MacButtonSize size_;
     const char* const icon_;
     bool busy_ = false;
     bool ready_ = true;
-    Wheel wheel_;
+    SpinnerAnimation spinner_;
 };
 
 }  // namespace quillomar::app

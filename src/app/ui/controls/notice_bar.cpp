@@ -3,10 +3,10 @@
 #include <QEvent>
 #include <QPainter>
 
+#include "app/ui/controls/clickable_widget.h"
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
-#include "app/ui/controls/pressable.h"
-#include "app/ui/look/drawing.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 namespace {
@@ -15,9 +15,9 @@ constexpr int kWidest = 720;
 constexpr int kWindowEdge = 24;
 constexpr int kAboveBottom = 48;  // above the status strip
 
-class Action : public Pressable {
+class Action : public ClickableWidget {
  public:
-    explicit Action(Words words) : Pressable("notice-action", std::move(words)) {}
+    explicit Action(LocalizedText text) : ClickableWidget("notice-action", std::move(text)) {}
     QSize sizeHint() const override { return {qRound(text_width(text(), kStrong)) + 17, 22}; }
 
  protected:
@@ -31,11 +31,13 @@ class Action : public Pressable {
 }  // namespace
 
 /// The bar's shadow. It is a separate widget, so that controls below it can still be clicked.
-class NoticeBar::Shade : public QWidget {
+class NoticeBar::ShadowWidget : public QWidget {
  public:
-    explicit Shade(QWidget* window) : QWidget(window) { setAttribute(Qt::WA_TransparentForMouseEvents); }
+    explicit ShadowWidget(QWidget* window) : QWidget(window) {
+        setAttribute(Qt::WA_TransparentForMouseEvents);
+    }
 
-    void lie_under(NoticeBar* bar) {
+    void place_below(NoticeBar* bar) {
         constexpr int kReach = 46;  // how far the shadow extends below the bar
         setGeometry(bar->geometry().adjusted(-kReach, -kReach, kReach, kReach));
         bar_ = bar->geometry().translated(-pos());
@@ -53,7 +55,8 @@ class NoticeBar::Shade : public QWidget {
     QRectF bar_;
 };
 
-NoticeBar::NoticeBar(QWidget* window, Words text, Words action) : QWidget(window), shade_(new Shade(window)) {
+NoticeBar::NoticeBar(QWidget* window, LocalizedText text, LocalizedText action)
+    : QWidget(window), shadow_(new ShadowWidget(window)) {
     setObjectName("notice");
     QHBoxLayout* const content = row(
         {stretched(new Label("notice-text", std::move(text), kBody, QColor(Qt::white)))}, {16, 10, 16, 10});
@@ -68,7 +71,7 @@ NoticeBar::NoticeBar(QWidget* window, Words text, Words action) : QWidget(window
     show();
 }
 
-NoticeBar::~NoticeBar() { delete shade_; }
+NoticeBar::~NoticeBar() { delete shadow_; }
 
 void NoticeBar::place() {
     const QSize window = parentWidget()->size();
@@ -76,7 +79,7 @@ void NoticeBar::place() {
     const int height = heightForWidth(width);
     setGeometry((window.width() - width) / 2, window.height() - kAboveBottom - height, width, height);
     raise();
-    static_cast<Shade*>(shade_.get())->lie_under(this);
+    static_cast<ShadowWidget*>(shadow_.get())->place_below(this);
 }
 
 bool NoticeBar::event(QEvent* event) {

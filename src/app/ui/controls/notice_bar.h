@@ -3,16 +3,17 @@
 #include <QPointer>
 #include <QWidget>
 
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 
 namespace quillomar::app {
 
 /// A bar that floats at the bottom of the window. It shows a text and, if `action` isn't empty, a button
-/// named notice-action. The window shows Stage::notice() in it. Pages call Stage::tell() instead.
+/// named notice-action. The window shows Navigator::notice() in it. Pages call Navigator::show_notice()
+/// instead.
 class NoticeBar : public QWidget {
     Q_OBJECT
  public:
-    NoticeBar(QWidget* window, Words text, Words action = {});
+    NoticeBar(QWidget* window, LocalizedText text, LocalizedText action = {});
     ~NoticeBar() override;
 
  Q_SIGNALS:
@@ -24,10 +25,10 @@ class NoticeBar : public QWidget {
     bool eventFilter(QObject* watched, QEvent* event) override;
 
  private:
-    class Shade;
+    class ShadowWidget;
     void place();
 
-    const QPointer<QWidget> shade_;
+    const QPointer<QWidget> shadow_;
 };
 
 }  // namespace quillomar::app

@@ -1,22 +1,23 @@
 #include "app/ui/controls/panel_state.h"
 
+#include "app/ui/controls/common_widgets.h"
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
-#include "app/ui/controls/small_parts.h"
 #include "app/ui/controls/spinner.h"
 
 namespace quillomar::app {
 namespace {
 
-Label* centred_label(Words words, const Type& type, Ink ink) {
-    auto* const label = new Label(std::move(words), type, ink);
+Label* centred_label(LocalizedText text, const TextStyle& type, ThemeColor colour) {
+    auto* const label = new Label(std::move(text), type, colour);
     label->setAlignment(Qt::AlignHCenter);
     return label;
 }
 
 }  // namespace
 
-PanelStateView::PanelStateView(const char* icon, Words title, Words message, QWidget* element) {
+PanelStateView::PanelStateView(const char* icon, LocalizedText title, LocalizedText message,
+                               QWidget* element) {
     QVBoxLayout* const content =
         column({kStretch, centred(new IconView(icon, 34, &PanelColors::panel_text_quaternary)), 10,
                 centred_label(std::move(title), {15, 700}, &PanelColors::panel_text_primary)},
@@ -28,7 +29,7 @@ PanelStateView::PanelStateView(const char* icon, Words title, Words message, QWi
     setLayout(content);
 }
 
-PanelLoadingView::PanelLoadingView(Words text) {
+PanelLoadingView::PanelLoadingView(LocalizedText text) {
     setLayout(column({kStretch, centred(new Spinner("", 22, QColor(0x14, 0x7A, 0x86))), 12,
                       centred_label(std::move(text), kBody, &PanelColors::panel_text_tertiary), kStretch},
                      {0, 34, 0, 34}));

@@ -2,7 +2,7 @@
 
 #include <QWidget>
 
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 
 namespace quillomar::app {
 
@@ -10,14 +10,15 @@ namespace quillomar::app {
 class PanelStateView : public QWidget {
     Q_OBJECT
  public:
-    PanelStateView(const char* icon, Words title, Words message = {}, QWidget* element = nullptr);
+    PanelStateView(const char* icon, LocalizedText title, LocalizedText message = {},
+                   QWidget* element = nullptr);
 };
 
 /// Shown instead of a list while it is being loaded.
 class PanelLoadingView : public QWidget {
     Q_OBJECT
  public:
-    explicit PanelLoadingView(Words text);
+    explicit PanelLoadingView(LocalizedText text);
 };
 
 }  // namespace quillomar::app

@@ -3,8 +3,8 @@
 #include <QPainter>
 #include <cmath>
 
-#include "app/ui/look/drawing.h"
-#include "app/ui/look/glyphs.h"
+#include "app/ui/theme/drawing.h"
+#include "app/ui/theme/glyphs.h"
 
 namespace quillomar::app {
 namespace {
@@ -12,12 +12,12 @@ namespace {
 constexpr double kEdge = 10;
 constexpr double kLogo = 13;
 constexpr double kLogoGap = 5;
-constexpr Type kChosen{10, kSemibold};
+constexpr TextStyle kChosen{10, kSemibold};
 
 }  // namespace
 
-PlatformFilterChip::PlatformFilterChip(const char* name, Words label, DeviceOs platform)
-    : Pressable(name, std::move(label)), platform_(platform) {
+PlatformFilterChip::PlatformFilterChip(const char* name, LocalizedText label, DeviceOs platform)
+    : ClickableWidget(name, std::move(label)), platform_(platform) {
     setCheckable(true);
 }
 
@@ -36,17 +36,17 @@ QSize PlatformFilterChip::sizeHint() const {
 }
 
 void PlatformFilterChip::paintEvent(QPaintEvent*) {
-    const AppPalette& look = app_palette();
+    const AppPalette& theme = app_palette();
     QPainter painter(this);
-    if (isChecked()) draw_box(painter, rect(), kControlRadius, look.selection_fill);
+    if (isChecked()) draw_box(painter, rect(), kControlRadius, theme.selection_fill);
     double x = kEdge;
     if (platform_ != DeviceOs::All) {
         draw_platform_logo(painter, {x, 0, kLogo, static_cast<double>(height())}, platform_,
-                           isChecked() ? look.accent : look.label_secondary);
+                           isChecked() ? theme.accent : theme.label_secondary);
         x += kLogo + kLogoGap;
     }
     draw_text(painter, {x, 0, width() - x, static_cast<double>(height())}, shown(),
-              isChecked() ? kChosen : kCaption, isChecked() ? look.label_primary : look.label_secondary);
+              isChecked() ? kChosen : kCaption, isChecked() ? theme.label_primary : theme.label_secondary);
 }
 
 }  // namespace quillomar::app

@@ -1,15 +1,15 @@
 #pragma once
 
 #include "app/core/common/device_os.h"
-#include "app/ui/controls/pressable.h"
+#include "app/ui/controls/clickable_widget.h"
 
 namespace quillomar::app {
 
 /// Filters a list of devices by platform, and shows how many of them there are.
-class PlatformFilterChip : public Pressable {
+class PlatformFilterChip : public ClickableWidget {
     Q_OBJECT
  public:
-    PlatformFilterChip(const char* name, Words label, DeviceOs platform);
+    PlatformFilterChip(const char* name, LocalizedText label, DeviceOs platform);
 
     void set_count(int count);
     void set_chosen(bool chosen) { setChecked(chosen); }

@@ -5,8 +5,8 @@
 
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/scroll_page.h"
-#include "app/ui/look/drawing.h"
-#include "app/ui/look/glyphs.h"
+#include "app/ui/theme/drawing.h"
+#include "app/ui/theme/glyphs.h"
 
 namespace quillomar::app {
 namespace {
@@ -14,20 +14,20 @@ namespace {
 constexpr int kArrowWidth = 18;
 constexpr int kArrowHeight = 9;
 constexpr int kWindowEdge = 10;
-constexpr Glass kGlass{kCardRadius, kPopoverShadow, &AppPalette::surface, 0.94, 24};
+constexpr GlassStyle kGlass{kCardRadius, kPopoverShadow, &AppPalette::surface, 0.94, 24};
 
-class Popover : public Layer {
+class Popover : public Overlay {
  public:
-    Popover(QWidget* context, const QRect& anchor, int width, QWidget* content, PopoverGround ground)
-        : Layer(context, kGlass, 120), anchor_(anchor), width_(width), ground_(ground) {
+    Popover(QWidget* context, const QRect& anchor, int width, QWidget* content, PopoverBackground background)
+        : Overlay(context, kGlass, 120), anchor_(anchor), width_(width), background_(background) {
         setObjectName("popover");
         setAccessibleName("popover");
         open(column({new ScrollArea(content)}));
     }
 
  protected:
-    QRect panel_place(QSize window) const override {
-        const PopoverPlace place = popover_place(window, anchor_, width_);
+    QRect panel_geometry(QSize window) const override {
+        const PopoverPosition place = popover_position(window, anchor_, width_);
         const int wanted = panel()->heightForWidth(width_);
         // The arrow overlaps the anchor by one pixel.
         if (place.below) {
@@ -42,20 +42,20 @@ class Popover : public Layer {
     bool eventFilter(QObject* watched, QEvent* event) override {
         // The anchor moves when the window is resized.
         if (event->type() == QEvent::Resize && watched == parent()) dismiss();
-        return Layer::eventFilter(watched, event);
+        return Overlay::eventFilter(watched, event);
     }
 
     void paint_panel(QPainter& painter, const QRectF& panel) override {
-        const bool on_page = ground_ == PopoverGround::Page;
+        const bool on_page = background_ == PopoverBackground::Page;
         const QColor fill = on_page ? faded(app_palette().surface, kGlass.alpha) : kOverlayFill;
         const QColor outline = on_page ? app_palette().separator : kOverlayEdge;
         if (on_page) {
-            Layer::paint_panel(painter, panel);
+            Overlay::paint_panel(painter, panel);
         } else {
             draw_shadow(painter, panel, kGlass.radius, kGlass.shadow);
             draw_box(painter, panel, kGlass.radius, fill, outline);
         }
-        const PopoverPlace place = popover_place(size(), anchor_, width_);
+        const PopoverPosition place = popover_position(size(), anchor_, width_);
         const QRectF arrow(panel.left() + place.arrow - kArrowWidth / 2.0,
                            place.below ? panel.top() - kArrowHeight : panel.bottom(), kArrowWidth,
                            kArrowHeight);
@@ -69,12 +69,12 @@ class Popover : public Layer {
  private:
     const QRect anchor_;
     const int width_;
-    const PopoverGround ground_;
+    const PopoverBackground background_;
 };
 
 }  // namespace
 
-PopoverPlace popover_place(QSize window, const QRect& anchor, int width) {
+PopoverPosition popover_position(QSize window, const QRect& anchor, int width) {
     constexpr int kGap = 8;
     constexpr int kRoom = 180;      // minimum space below the anchor; otherwise the popover opens above it
     constexpr int kArrowEdge = 15;  // minimum distance from the panel's edge to the arrow's middle
@@ -88,13 +88,13 @@ PopoverPlace popover_place(QSize window, const QRect& anchor, int width) {
 }
 
 QFuture<QVariant> show_popover(QWidget* context, const QRect& anchor, int width, QWidget* content,
-                               PopoverGround ground) {
-    return (new Popover(context, anchor, width, content, ground))->closed();
+                               PopoverBackground background) {
+    return (new Popover(context, anchor, width, content, background))->closed();
 }
 
-QFuture<QVariant> show_popover(QWidget* anchor, int width, QWidget* content, PopoverGround ground) {
+QFuture<QVariant> show_popover(QWidget* anchor, int width, QWidget* content, PopoverBackground background) {
     const QRect place(anchor->mapTo(anchor->window(), QPoint()), anchor->size());
-    return show_popover(anchor, place, width, content, ground);
+    return show_popover(anchor, place, width, content, background);
 }
 
 }  // namespace quillomar::app

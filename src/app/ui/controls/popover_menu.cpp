@@ -6,15 +6,15 @@
 #include "app/core/common/coroutine.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/popover.h"
-#include "app/ui/look/drawing.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 namespace {
 
-class MenuRow : public Pressable {
+class MenuRow : public ClickableWidget {
  public:
     MenuRow(const PopoverMenuOption& option, bool current, int number)
-        : Pressable("", option.label, kInnerRadius, 0), current_(current) {
+        : ClickableWidget("", option.label, kInnerRadius, 0), current_(current) {
         setObjectName(QString("menu-%1").arg(number));
         setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
     }
@@ -22,15 +22,15 @@ class MenuRow : public Pressable {
 
  protected:
     void paintEvent(QPaintEvent*) override {
-        const AppPalette& look = app_palette();
+        const AppPalette& theme = app_palette();
         const bool marked = hovered() || hasFocus();
         QPainter painter(this);
-        if (marked) draw_box(painter, rect(), kInnerRadius, look.accent);
+        if (marked) draw_box(painter, rect(), kInnerRadius, theme.accent);
         if (current_)
             draw_icon(painter, QRectF(8, 0, 16, height()), "check2", 14,
-                      marked ? QColor(Qt::white) : look.accent);
+                      marked ? QColor(Qt::white) : theme.accent);
         draw_text(painter, QRectF(28, 0, width() - 36, height()), text(), kBody,
-                  marked ? QColor(Qt::white) : look.label_primary);
+                  marked ? QColor(Qt::white) : theme.label_primary);
     }
 
  private:
@@ -39,7 +39,7 @@ class MenuRow : public Pressable {
 
 QWidget* menu_of(const std::vector<PopoverMenuOption>& options, const QVariant& current) {
     QVBoxLayout* const rows = column({}, {5, 5, 5, 5});
-    QWidget* const menu = box(rows, "popover-menu");
+    QWidget* const menu = make_widget(rows, "popover-menu");
     for (const PopoverMenuOption& option : options) {
         auto* const row = new MenuRow(option, option.value == current, rows->count());
         QObject::connect(row, &MenuRow::clicked, row,
@@ -62,9 +62,9 @@ QFuture<QVariant> open_popover_menu(QWidget* context, const QRect& anchor,
     return show_popover(context, anchor, kWidth, menu_of(options, {}));
 }
 
-PopoverMenuButton::PopoverMenuButton(const char* name, Words label, std::vector<PopoverMenuOption> options,
-                                     int width)
-    : Pressable(name, {}), label_(std::move(label)), options_(std::move(options)), width_(width) {
+PopoverMenuButton::PopoverMenuButton(const char* name, LocalizedText label,
+                                     std::vector<PopoverMenuOption> options, int width)
+    : ClickableWidget(name, {}), label_(std::move(label)), options_(std::move(options)), width_(width) {
     setSizePolicy(width > 0 ? QSizePolicy::Fixed : QSizePolicy::Preferred, QSizePolicy::Fixed);
     connect(this, &QAbstractButton::clicked, this, &PopoverMenuButton::open);
 }
@@ -82,12 +82,12 @@ void PopoverMenuButton::show_current(QVariant value) {
 void PopoverMenuButton::refresh() {
     const auto current =
         std::ranges::find_if(options_, [&](const auto& option) { return option.value == current_; });
-    say(current == options_.end() ? Words() : current->label);
-    setAccessibleName(label_.now() + " " + text());
+    set_text(current == options_.end() ? LocalizedText() : current->label);
+    setAccessibleName(label_.to_string() + " " + text());
 }
 
 void PopoverMenuButton::changeEvent(QEvent* event) {
-    Pressable::changeEvent(event);
+    ClickableWidget::changeEvent(event);
     if (event->type() == QEvent::LanguageChange) refresh();
 }
 
@@ -102,14 +102,14 @@ QSize PopoverMenuButton::sizeHint() const { return {width_ > 0 ? width_ : 200, 2
 void PopoverMenuButton::paintEvent(QPaintEvent*) {
     constexpr double kEdge = 8;
     constexpr double kChevron = 14;
-    const AppPalette& look = app_palette();
+    const AppPalette& theme = app_palette();
     QPainter painter(this);
     painter.setOpacity(isEnabled() ? 1 : 0.4);
-    draw_box(painter, rect(), kControlRadius, look.control_fill, look.separator);
+    draw_box(painter, rect(), kControlRadius, theme.control_fill, theme.separator);
     draw_text(painter, QRectF(kEdge, 0, width() - 2 * kEdge - 6 - kChevron, height()), text(), kBody,
-              look.label_primary);
+              theme.label_primary);
     draw_icon(painter, QRectF(width() - kEdge - kChevron, 0, kChevron, height()), "chevron-expand", kChevron,
-              look.label_secondary);
+              theme.label_secondary);
 }
 
 }  // namespace quillomar::app

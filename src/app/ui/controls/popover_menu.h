@@ -4,18 +4,18 @@
 #include <QVariant>
 #include <vector>
 
-#include "app/ui/controls/pressable.h"
+#include "app/ui/controls/clickable_widget.h"
 
 namespace quillomar::app {
 
 /// An option in a menu: a label, and a value of any type that has ==, such as an enum.
 struct PopoverMenuOption {
     template <typename Value>
-    PopoverMenuOption(Value value_, Words label_)
+    PopoverMenuOption(Value value_, LocalizedText label_)
         : value(QVariant::fromValue(std::move(value_))), label(std::move(label_)) {}
 
     QVariant value;
-    Words label;
+    LocalizedText label;
 };
 
 /// Opens a menu at a widget, or at a rectangle in the window. The option `current` has a check mark. Returns
@@ -27,11 +27,11 @@ QFuture<QVariant> open_popover_menu(QWidget* context, const QRect& anchor,
 
 /// A select box. It shows the current option and opens a menu with all options. Selecting an option only
 /// emits `chosen()`; `set_current()` shows the actual value. `label` is its name for screen readers.
-class PopoverMenuButton : public Pressable {
+class PopoverMenuButton : public ClickableWidget {
     Q_OBJECT
  public:
     /// If `width` is 0, the layout determines the width.
-    PopoverMenuButton(const char* name, Words label, std::vector<PopoverMenuOption> options = {},
+    PopoverMenuButton(const char* name, LocalizedText label, std::vector<PopoverMenuOption> options = {},
                       int width = 0);
 
     void set_options(std::vector<PopoverMenuOption> options);
@@ -55,7 +55,7 @@ class PopoverMenuButton : public Pressable {
     void refresh();
     QFuture<void> open();
 
-    const Words label_;
+    const LocalizedText label_;
     std::vector<PopoverMenuOption> options_;
     QVariant current_;
     const int width_;

@@ -8,14 +8,15 @@
 
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/window_class.h"
-#include "app/ui/look/drawing.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 
 /// A thin scroll handle. Replaces the scroll bar, which is hidden.
 class ScrollArea::Handle : public QWidget {
  public:
-    Handle(ScrollArea* area, Ink ink) : QWidget(area), bar_(area->verticalScrollBar()), ink_(ink) {
+    Handle(ScrollArea* area, ThemeColor colour)
+        : QWidget(area), bar_(area->verticalScrollBar()), colour_(colour) {
         connect(bar_, &QScrollBar::valueChanged, this, qOverload<>(&QWidget::update));
         connect(bar_, &QScrollBar::rangeChanged, this, [this] { setVisible(bar_->maximum() > 0); });
         hide();
@@ -24,7 +25,7 @@ class ScrollArea::Handle : public QWidget {
  protected:
     void paintEvent(QPaintEvent*) override {
         QPainter painter(this);
-        draw_box(painter, handle(), 3, faded(ink_.now(), 0.5));
+        draw_box(painter, handle(), 3, faded(colour_.now(), 0.5));
     }
     void mousePressEvent(QMouseEvent* event) override { from_ = event->position().y() - handle().top(); }
     void mouseMoveEvent(QMouseEvent* event) override {
@@ -40,11 +41,11 @@ class ScrollArea::Handle : public QWidget {
     }
 
     QScrollBar* const bar_;
-    const Ink ink_;
+    const ThemeColor colour_;
     double from_ = 0;
 };
 
-ScrollArea::ScrollArea(QWidget* content, Ink handle) : handle_(new Handle(this, handle)) {
+ScrollArea::ScrollArea(QWidget* content, ThemeColor handle) : handle_(new Handle(this, handle)) {
     setFrameShape(NoFrame);
     setWidgetResizable(true);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
@@ -75,7 +76,7 @@ void ScrollArea::resizeEvent(QResizeEvent* event) {
     handle_->raise();
 }
 
-ScrollPage::ScrollPage(QLayout* content, int widest) : ScrollArea(box(content)), widest_(widest) {}
+ScrollPage::ScrollPage(QLayout* content, int widest) : ScrollArea(make_widget(content)), widest_(widest) {}
 
 void ScrollPage::resizeEvent(QResizeEvent* event) {
     QMargins padding = page_padding(window_class_of(this));
@@ -85,7 +86,7 @@ void ScrollPage::resizeEvent(QResizeEvent* event) {
     ScrollArea::resizeEvent(event);
 }
 
-void bring_into_sight(QWidget* widget) {
+void ensure_visible(QWidget* widget) {
     constexpr int kMargin = 16;
     const auto scroll = [widget] {
         if (!widget->isVisible()) return;

@@ -3,7 +3,7 @@
 #include <QLayout>
 #include <QScrollArea>
 
-#include "app/ui/look/palette.h"
+#include "app/ui/theme/palette.h"
 
 namespace quillomar::app {
 
@@ -11,7 +11,7 @@ namespace quillomar::app {
 class ScrollArea : public QScrollArea {
     Q_OBJECT
  public:
-    explicit ScrollArea(QWidget* content, Ink handle = &AppPalette::label_primary);
+    explicit ScrollArea(QWidget* content, ThemeColor handle = &AppPalette::label_primary);
 
     QSize sizeHint() const override;
     int heightForWidth(int width) const override;
@@ -41,6 +41,6 @@ class ScrollPage : public ScrollArea {
 
 /// Scrolls the page until the widget is visible, as soon as its position is known. For widgets that appear
 /// after the user has pressed a button elsewhere on the page.
-void bring_into_sight(QWidget* widget);
+void ensure_visible(QWidget* widget);
 
 }  // namespace quillomar::app

@@ -5,20 +5,20 @@
 #include <cmath>
 
 #include "app/ui/controls/layout.h"
-#include "app/ui/look/drawing.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 
-class SegmentedControl::Segment : public Pressable {
+class SegmentedControl::Segment : public ClickableWidget {
  public:
-    Segment(const PopoverMenuOption& option, Ground ground)
-        : Pressable("", option.label), ground_(ground), chosen_(this, 120) {
+    Segment(const PopoverMenuOption& option, Background background)
+        : ClickableWidget("", option.label), background_(background), chosen_(this, 120) {
         setCheckable(true);
         setFocusPolicy(Qt::NoFocus);  // the whole control gets the focus
     }
     void set_chosen(bool chosen) {
         setChecked(chosen);
-        chosen_.to(chosen ? 1 : 0);
+        chosen_.animate_to(chosen ? 1 : 0);
     }
     QSize sizeHint() const override {
         return {static_cast<int>(std::ceil(24 + text_width(text(), kStrong))), 20};
@@ -27,28 +27,28 @@ class SegmentedControl::Segment : public Pressable {
  protected:
     void nextCheckState() override {}
     void paintEvent(QPaintEvent*) override {
-        const AppPalette& look = app_palette();
-        const bool media = ground_ == Ground::Media;
-        const QColor fill = media ? QColor(0x6F, 0xCF, 0xDB, 0x38) : look.control_fill;
+        const AppPalette& theme = app_palette();
+        const bool media = background_ == Background::Media;
+        const QColor fill = media ? QColor(0x6F, 0xCF, 0xDB, 0x38) : theme.control_fill;
         QPainter painter(this);
         painter.setOpacity(chosen_);
         if (!media) draw_box(painter, QRectF(rect()).translated(0, 1), kInnerRadius, QColor(0, 0, 0, 0x1A));
-        draw_box(painter, rect(), kInnerRadius, fill, media ? QColor(Qt::transparent) : look.separator);
+        draw_box(painter, rect(), kInnerRadius, fill, media ? QColor(Qt::transparent) : theme.separator);
         painter.setOpacity(isEnabled() ? 1 : 0.4);
-        const QColor at_rest = media ? QColor(255, 255, 255, 0x99) : look.label_secondary;
-        const QColor chosen = media ? QColor(255, 255, 255, 0xF2) : look.label_primary;
+        const QColor at_rest = media ? QColor(255, 255, 255, 0x99) : theme.label_secondary;
+        const QColor chosen = media ? QColor(255, 255, 255, 0xF2) : theme.label_primary;
         draw_text(painter, rect(), text(), isChecked() ? kStrong : kBody, isChecked() ? chosen : at_rest,
                   Qt::AlignHCenter);
     }
 
  private:
-    const Ground ground_;
-    Glide chosen_;
+    const Background background_;
+    AnimatedValue chosen_;
 };
 
-SegmentedControl::SegmentedControl(const char* name, Words label, std::vector<PopoverMenuOption> options,
-                                   Ground ground)
-    : label_(std::move(label)), ground_(ground) {
+SegmentedControl::SegmentedControl(const char* name, LocalizedText label,
+                                   std::vector<PopoverMenuOption> options, Background background)
+    : label_(std::move(label)), background_(background) {
     setObjectName(name);
     setFocusPolicy(Qt::TabFocus);
     setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
@@ -62,7 +62,7 @@ void SegmentedControl::set_options(std::vector<PopoverMenuOption> options) {
     clear(*layout());
     segments_.clear();
     for (const PopoverMenuOption& option : options_) {
-        auto* const segment = new Segment(option, ground_);
+        auto* const segment = new Segment(option, background_);
         segment->setObjectName(QString("%1-%2").arg(objectName()).arg(segments_.size()));
         connect(segment, &QAbstractButton::clicked, this,
                 [this, value = option.value] { Q_EMIT chosen(value); });
@@ -74,11 +74,11 @@ void SegmentedControl::set_options(std::vector<PopoverMenuOption> options) {
 
 void SegmentedControl::show_current(QVariant value) {
     current_ = std::move(value);
-    QString name = label_.now();
+    QString name = label_.to_string();
     for (std::size_t i = 0; i < segments_.size(); ++i) {
         const bool chosen = options_[i].value == current_;
         segments_[i]->set_chosen(chosen);
-        if (chosen) name += " " + options_[i].label.now();
+        if (chosen) name += " " + options_[i].label.to_string();
     }
     setAccessibleName(name);
 }
@@ -91,7 +91,7 @@ void SegmentedControl::changeEvent(QEvent* event) {
 void SegmentedControl::paintEvent(QPaintEvent*) {
     QPainter painter(this);
     draw_box(painter, rect(), kControlRadius,
-             ground_ == Ground::Media ? QColor(255, 255, 255, 0x0F) : app_palette().track_fill);
+             background_ == Background::Media ? QColor(255, 255, 255, 0x0F) : app_palette().track_fill);
 }
 
 void SegmentedControl::keyPressEvent(QKeyEvent* event) {

@@ -10,10 +10,10 @@ namespace quillomar::app {
 class SegmentedControl : public QWidget {
     Q_OBJECT
  public:
-    enum class Ground { Page, Media };  ///< Media: above a remote video
+    enum class Background { Page, Media };  ///< Media: above a remote video
 
-    SegmentedControl(const char* name, Words label, std::vector<PopoverMenuOption> options = {},
-                     Ground ground = Ground::Page);
+    SegmentedControl(const char* name, LocalizedText label, std::vector<PopoverMenuOption> options = {},
+                     Background background = Background::Page);
 
     void set_options(std::vector<PopoverMenuOption> options);
     template <typename Value>
@@ -35,8 +35,8 @@ class SegmentedControl : public QWidget {
     class Segment;
     void show_current(QVariant value);
 
-    const Words label_;
-    const Ground ground_;
+    const LocalizedText label_;
+    const Background background_;
     std::vector<PopoverMenuOption> options_;
     std::vector<Segment*> segments_;
     QVariant current_;

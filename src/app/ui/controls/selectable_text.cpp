@@ -7,18 +7,19 @@
 #include <memory>
 
 #include "app/core/common/system_clipboard.h"
-#include "app/ui/look/palette.h"
+#include "app/ui/theme/palette.h"
 
 namespace quillomar::app {
 
-SelectableText::SelectableText(const char* name, Words label, const Type& type, const QString& text)
+SelectableText::SelectableText(const char* name, LocalizedText label, const TextStyle& type,
+                               const QString& text)
     : label_(std::move(label)), type_(type) {
     setObjectName(name);
-    setAccessibleName(label_.now());
+    setAccessibleName(label_.to_string());
     setReadOnly(true);
     setTabChangesFocus(true);
     setFrameStyle(QFrame::NoFrame);
-    setFont(face(type_));
+    setFont(font_for(type_));
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setWordWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
@@ -27,7 +28,7 @@ SelectableText::SelectableText(const char* name, Words label, const Type& type, 
     QSizePolicy policy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     policy.setHeightForWidth(true);
     setSizePolicy(policy);
-    take_colours();
+    update_colours();
 }
 
 void SelectableText::set_text(const QString& text) {
@@ -47,7 +48,7 @@ int SelectableText::heightForWidth(int width) const {
     return static_cast<int>(std::ceil(copy->size().height()));
 }
 
-void SelectableText::take_colours() {
+void SelectableText::update_colours() {
     QPalette colours = palette();
     colours.setColor(QPalette::Base, Qt::transparent);
     colours.setColor(QPalette::Text, app_palette().label_primary);
@@ -77,8 +78,8 @@ void SelectableText::edit(TextEdit what) {
 
 void SelectableText::changeEvent(QEvent* event) {
     QTextEdit::changeEvent(event);
-    if (event->type() == QEvent::PaletteChange) take_colours();
-    if (event->type() == QEvent::LanguageChange) setAccessibleName(label_.now());
+    if (event->type() == QEvent::PaletteChange) update_colours();
+    if (event->type() == QEvent::LanguageChange) setAccessibleName(label_.to_string());
 }
 
 }  // namespace quillomar::app

@@ -2,9 +2,9 @@
 
 #include <QTextEdit>
 
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 #include "app/ui/controls/text_edits.h"
-#include "app/ui/look/type.h"
+#include "app/ui/theme/text_style.h"
 
 namespace quillomar::app {
 
@@ -14,7 +14,7 @@ class SelectableText : public QTextEdit {
     Q_OBJECT
  public:
     /// `label` is its name for screen readers.
-    SelectableText(const char* name, Words label, const Type& type, const QString& text = {});
+    SelectableText(const char* name, LocalizedText label, const TextStyle& type, const QString& text = {});
 
     void set_text(const QString& text);
 
@@ -29,10 +29,10 @@ class SelectableText : public QTextEdit {
 
  private:
     void edit(TextEdit what);
-    void take_colours();
+    void update_colours();
 
-    const Words label_;
-    const Type type_;
+    const LocalizedText label_;
+    const TextStyle type_;
 };
 
 }  // namespace quillomar::app

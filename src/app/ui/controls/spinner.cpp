@@ -11,7 +11,7 @@ constexpr int kTurn = 1000;  // milliseconds per turn
 
 }  // namespace
 
-void Wheel::turn(bool turning) {
+void SpinnerAnimation::turn(bool turning) {
     if (turning == timer_.isActive()) return;
     if (turning)
         timer_.start(kFrame, this);
@@ -20,7 +20,7 @@ void Wheel::turn(bool turning) {
     widget_->update();
 }
 
-void Wheel::draw(QPainter& painter, const QRectF& box, const QColor& colour, double stroke) const {
+void SpinnerAnimation::draw(QPainter& painter, const QRectF& box, const QColor& colour, double stroke) const {
     const double half = stroke / 2;
     const int start = -(QTime::currentTime().msecsSinceStartOfDay() % kTurn) * 360 * 16 / kTurn;
     painter.save();
@@ -30,21 +30,21 @@ void Wheel::draw(QPainter& painter, const QRectF& box, const QColor& colour, dou
     painter.restore();
 }
 
-void Wheel::timerEvent(QTimerEvent*) {
+void SpinnerAnimation::timerEvent(QTimerEvent*) {
     if (widget_->isVisible()) widget_->update();
 }
 
-Spinner::Spinner(const char* name, int side, Ink ink) : ink_(ink), wheel_(this) {
+Spinner::Spinner(const char* name, int side, ThemeColor colour) : colour_(colour), spinner_(this) {
     setObjectName(name);
     setFixedSize(side, side);
 }
 
 void Spinner::paintEvent(QPaintEvent*) {
     QPainter painter(this);
-    wheel_.draw(painter, rect(), ink_.now());
+    spinner_.draw(painter, rect(), colour_.now());
 }
 
-void Spinner::showEvent(QShowEvent*) { wheel_.turn(true); }
-void Spinner::hideEvent(QHideEvent*) { wheel_.turn(false); }
+void Spinner::showEvent(QShowEvent*) { spinner_.turn(true); }
+void Spinner::hideEvent(QHideEvent*) { spinner_.turn(false); }
 
 }  // namespace quillomar::app

@@ -4,16 +4,16 @@
 #include <QPainter>
 #include <QWidget>
 
-#include "app/ui/look/palette.h"
+#include "app/ui/theme/palette.h"
 
 namespace quillomar::app {
 
 /// Animates and draws a spinner within another widget. Repaints that widget only while it is visible and the
 /// spinner turns.
-class Wheel : public QObject {
+class SpinnerAnimation : public QObject {
     Q_OBJECT
  public:
-    explicit Wheel(QWidget* widget) : widget_(widget) {}
+    explicit SpinnerAnimation(QWidget* widget) : widget_(widget) {}
 
     void turn(bool turning);
     void draw(QPainter& painter, const QRectF& box, const QColor& colour, double stroke = 2) const;
@@ -30,7 +30,7 @@ class Wheel : public QObject {
 class Spinner : public QWidget {
     Q_OBJECT
  public:
-    explicit Spinner(const char* name = "", int side = 22, Ink ink = &AppPalette::accent);
+    explicit Spinner(const char* name = "", int side = 22, ThemeColor colour = &AppPalette::accent);
 
  protected:
     void paintEvent(QPaintEvent* event) override;
@@ -38,8 +38,8 @@ class Spinner : public QWidget {
     void hideEvent(QHideEvent* event) override;
 
  private:
-    const Ink ink_;
-    Wheel wheel_;
+    const ThemeColor colour_;
+    SpinnerAnimation spinner_;
 };
 
 }  // namespace quillomar::app

@@ -3,8 +3,8 @@
 #include <QWidget>
 #include <vector>
 
-#include "app/core/common/words.h"
-#include "app/ui/look/glyphs.h"
+#include "app/core/common/localized_text.h"
+#include "app/ui/theme/glyphs.h"
 
 namespace quillomar::app {
 
@@ -26,7 +26,7 @@ class StatusDot : public QWidget {
 
 struct StatusStripItem {
     MacStatusKind kind;
-    Words text;
+    LocalizedText text;
 };
 
 /// The status bar at the bottom edge of a page.
@@ -43,7 +43,7 @@ class StatusStrip : public QWidget {
     void changeEvent(QEvent* event) override;
 
  private:
-    void tell();
+    void update_accessible_name();
 
     std::vector<StatusStripItem> items_;
 };

@@ -11,17 +11,17 @@
 #include "app/ui/controls/focus_glow.h"
 #include "app/ui/controls/icon_button.h"
 #include "app/ui/controls/layout.h"
-#include "app/ui/look/drawing.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 namespace {
 
 constexpr int kEdge = 8;
-constexpr int kMostBlinks = 10;  // then the caret stops blinking, so that an idle page uses no CPU time
+constexpr int kMaxBlinks = 10;  // then the caret stops blinking, so that an idle page uses no CPU time
 
 /// Returns the desktop's blink period in milliseconds. Turns off blinking in QLineEdit, whose own caret is
 /// invisible.
-int flash_time() {
+int caret_blink_time() {
     static const int time = [] {
         const int wanted = QGuiApplication::styleHints()->cursorFlashTime();
         QGuiApplication::styleHints()->setCursorFlashTime(0);
@@ -46,41 +46,41 @@ class FieldStyle : public QProxyStyle {
 
 }  // namespace
 
-MacTextField::MacTextField(const char* name, Words placeholder, const Type& type)
+MacTextField::MacTextField(const char* name, LocalizedText placeholder, const TextStyle& type)
     : placeholder_(std::move(placeholder)), type_(type) {
     static FieldStyle* const style = new FieldStyle;  // never deleted, because all fields share it
     setStyle(style);
     setObjectName(name);
     setFrame(false);
     setTextMargins(kEdge, 0, kEdge, 0);
-    speak();
+    update_texts();
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     setAttribute(Qt::WA_MacShowFocusRect, false);
     new FocusGlow(this, kControlRadius, FocusGlow::When::AnyFocus);
-    take_colours();
-    connect(this, &QLineEdit::cursorPositionChanged, this, &MacTextField::show_caret);
-    connect(this, &QLineEdit::textEdited, this, &MacTextField::show_caret);
-    connect(this, &QLineEdit::textChanged, this, &MacTextField::take_font);
+    update_colours();
+    connect(this, &QLineEdit::cursorPositionChanged, this, &MacTextField::restart_caret);
+    connect(this, &QLineEdit::textEdited, this, &MacTextField::restart_caret);
+    connect(this, &QLineEdit::textChanged, this, &MacTextField::update_font);
 }
 
 /// Placeholders are always shown in the normal font.
-void MacTextField::take_font() { setFont(face(text().isEmpty() ? kBody : type_)); }
+void MacTextField::update_font() { setFont(font_for(text().isEmpty() ? kBody : type_)); }
 
-void MacTextField::speak() {
-    take_font();
-    setPlaceholderText(placeholder_.now());
-    setAccessibleName(label_.empty() ? placeholder_.now() : label_.now());
-    setAccessibleDescription(error_.now());
+void MacTextField::update_texts() {
+    update_font();
+    setPlaceholderText(placeholder_.to_string());
+    setAccessibleName(label_.empty() ? placeholder_.to_string() : label_.to_string());
+    setAccessibleDescription(error_.to_string());
 }
 
-void MacTextField::set_label(Words label) {
+void MacTextField::set_label(LocalizedText label) {
     label_ = std::move(label);
-    speak();
+    update_texts();
 }
 
-void MacTextField::set_error(Words error) {
+void MacTextField::set_error(LocalizedText error) {
     error_ = std::move(error);
-    speak();
+    update_texts();
     update();
     Q_EMIT error_changed();
 }
@@ -91,44 +91,44 @@ void MacTextField::set_trailing(QWidget* trailing) {
     setTextMargins(kEdge, 0, kEdge + trailing->sizeHint().width(), 0);
 }
 
-void MacTextField::take_colours() {
-    const AppPalette& look = app_palette();
+void MacTextField::update_colours() {
+    const AppPalette& theme = app_palette();
     QPalette colours = palette();
     colours.setColor(QPalette::Base, Qt::transparent);
-    colours.setColor(QPalette::Text, look.label_primary);
-    colours.setColor(QPalette::PlaceholderText, look.placeholder);
-    colours.setColor(QPalette::Highlight, faded(look.accent, 0.35));
-    colours.setColor(QPalette::HighlightedText, look.label_primary);
+    colours.setColor(QPalette::Text, theme.label_primary);
+    colours.setColor(QPalette::PlaceholderText, theme.placeholder);
+    colours.setColor(QPalette::Highlight, faded(theme.accent, 0.35));
+    colours.setColor(QPalette::HighlightedText, theme.label_primary);
     if (colours != palette()) setPalette(colours);  // setPalette() causes the next PaletteChange
 }
 
-void MacTextField::show_caret() {
+void MacTextField::restart_caret() {
     caret_ = hasFocus() && !isReadOnly();
     blinks_ = 0;
-    if (caret_ && flash_time() > 0) blink_.start(flash_time() / 2, this);
+    if (caret_ && caret_blink_time() > 0) blink_.start(caret_blink_time() / 2, this);
     if (!caret_) blink_.stop();
     update();
 }
 
 void MacTextField::paintEvent(QPaintEvent* event) {
-    const AppPalette& look = app_palette();
+    const AppPalette& theme = app_palette();
     if (!isReadOnly()) {  // read-only fields only show a value
         const bool wrong = !error_.empty();
-        const QColor edge = wrong ? look.danger : hasFocus() ? look.accent : look.separator;
+        const QColor edge = wrong ? theme.danger : hasFocus() ? theme.accent : theme.separator;
         QPainter painter(this);
         painter.setOpacity(isEnabled() ? 1 : 0.4);
-        draw_box(painter, rect(), kControlRadius, look.control_fill, edge, wrong || hasFocus() ? 2 : 0);
+        draw_box(painter, rect(), kControlRadius, theme.control_fill, edge, wrong || hasFocus() ? 2 : 0);
     }
     QLineEdit::paintEvent(event);
     if (!caret_) return;
     const QRectF place = cursorRect();
-    QPainter(this).fillRect(QRectF(place.center().x(), place.top(), 1.5, place.height()), look.accent);
+    QPainter(this).fillRect(QRectF(place.center().x(), place.top(), 1.5, place.height()), theme.accent);
 }
 
 void MacTextField::changeEvent(QEvent* event) {
     QLineEdit::changeEvent(event);
-    if (event->type() == QEvent::PaletteChange) take_colours();
-    if (event->type() == QEvent::LanguageChange) speak();
+    if (event->type() == QEvent::PaletteChange) update_colours();
+    if (event->type() == QEvent::LanguageChange) update_texts();
 }
 
 void MacTextField::resizeEvent(QResizeEvent* event) {
@@ -141,19 +141,19 @@ void MacTextField::resizeEvent(QResizeEvent* event) {
 
 void MacTextField::focusInEvent(QFocusEvent* event) {
     QLineEdit::focusInEvent(event);
-    show_caret();
+    restart_caret();
 }
 
 void MacTextField::focusOutEvent(QFocusEvent* event) {
     QLineEdit::focusOutEvent(event);
-    show_caret();
+    restart_caret();
 }
 
 void MacTextField::timerEvent(QTimerEvent* event) {
     if (event->timerId() != blink_.timerId()) return QLineEdit::timerEvent(event);
     caret_ = !caret_;
     update();
-    if (caret_ && ++blinks_ == kMostBlinks) blink_.stop();
+    if (caret_ && ++blinks_ == kMaxBlinks) blink_.stop();
 }
 
 void MacTextField::keyPressEvent(QKeyEvent* event) {
@@ -188,7 +188,7 @@ void MacTextField::edit(TextEdit what) {
     if (what == TextEdit::Cut) del();
 }
 
-PasswordField::PasswordField(const char* name, Words placeholder)
+PasswordField::PasswordField(const char* name, LocalizedText placeholder)
     : MacTextField(name, std::move(placeholder)) {
     static constexpr Text kShow{u"Show password", u"显示密码", u"顯示密碼"};
     static constexpr Text kHide{u"Hide password", u"隐藏密码", u"隱藏密碼"};
@@ -199,13 +199,13 @@ PasswordField::PasswordField(const char* name, Words placeholder)
         const bool shown = echoMode() == Normal;
         setEchoMode(shown ? Password : Normal);
         eye->set_icon(shown ? "eye" : "eye-slash");
-        eye->say(shown ? kShow : kHide);
+        eye->set_text(shown ? kShow : kHide);
     });
     set_trailing(eye);
     eye_ = eye;
 }
 
-void tab_past_eyes(std::initializer_list<PasswordField*> fields) {
+void set_password_tab_order(std::initializer_list<PasswordField*> fields) {
     QWidget* last = nullptr;
     for (PasswordField* const field : fields) {
         if (last) QWidget::setTabOrder(last, field);
@@ -217,7 +217,7 @@ void tab_past_eyes(std::initializer_list<PasswordField*> fields) {
     }
 }
 
-void take_six_digits(QLineEdit* field) {
+void accept_only_six_digits(QLineEdit* field) {
     class Digits : public QValidator {
      public:
         using QValidator::QValidator;
@@ -238,20 +238,20 @@ void take_six_digits(QLineEdit* field) {
     field->setInputMethodHints(field->inputMethodHints() | Qt::ImhDigitsOnly);
 }
 
-FormFieldFrame::FormFieldFrame(MacTextField* field, Words label, int label_width) {
+FormFieldFrame::FormFieldFrame(MacTextField* field, LocalizedText label, int label_width) {
     auto* const error = new Label({}, kCaption, &AppPalette::danger);
     error->setContentsMargins(2, 5, 0, 0);
-    error->say(field->error());
-    connect(field, &MacTextField::error_changed, error, [=] { error->say(field->error()); });
-    QVBoxLayout* const beside = column({field, error});
+    error->set_text(field->error());
+    connect(field, &MacTextField::error_changed, error, [=] { error->set_text(field->error()); });
+    QVBoxLayout* const content = column({field, error});
     if (label.empty()) {
-        setLayout(beside);
+        setLayout(content);
         return;
     }
     field->set_label(label);
     auto* const name = new Label(std::move(label), kBody, &AppPalette::label_secondary);
     if (label_width > 0) name->setFixedWidth(label_width);
-    setLayout(row({column({5, name, kStretch}), 10, stretched(beside)}));
+    setLayout(row({column({5, name, kStretch}), 10, stretched(content)}));
 }
 
 }  // namespace quillomar::app

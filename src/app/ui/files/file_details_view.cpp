@@ -67,15 +67,15 @@ void FileDetailsView::refresh() {
     const bool several = selected > 1;
     const auto& entry = files_.focused_entry();
     if (several)
-        title_->say({kSeveral, {QString::number(selected)}});
+        title_->set_text({kSeveral, {QString::number(selected)}});
     else
-        title_->say(entry ? Words(QString::fromStdString(entry->name)) : kNothing);
-    size_->say(entry ? Words(format_file_size(entry->size_bytes)) : kUnknown);
-    kind_->say(entry ? label_of(entry->kind) : kUnknown);
-    modified_->say(entry ? Words(format_file_time(entry->modified)) : kUnknown);
+        title_->set_text(entry ? LocalizedText(QString::fromStdString(entry->name)) : kNothing);
+    size_->set_text(entry ? LocalizedText(format_file_size(entry->size_bytes)) : kUnknown);
+    kind_->set_text(entry ? label_of(entry->kind) : kUnknown);
+    modified_->set_text(entry ? LocalizedText(format_file_time(entry->modified)) : kUnknown);
     const QString folder = QString::fromStdString(files_.destination().string());
-    destination_->say(folder.isEmpty() ? kNotChosen : Words(folder));
-    pull_->say(several ? kPullSelected : kPull);
+    destination_->set_text(folder.isEmpty() ? kNotChosen : LocalizedText(folder));
+    pull_->set_text(several ? kPullSelected : kPull);
     pull_->set_ready(files_.can_pull());
     pull_->set_busy(files_.pulling());
 }

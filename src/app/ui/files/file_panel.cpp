@@ -5,11 +5,11 @@
 #include "app/core/common/common_texts.h"
 #include "app/core/common/coroutine.h"
 #include "app/core/session/remote_session.h"
+#include "app/ui/controls/common_widgets.h"
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/folder_dialog.h"
 #include "app/ui/controls/icon_button.h"
 #include "app/ui/controls/layout.h"
-#include "app/ui/controls/small_parts.h"
 #include "app/ui/controls/spinner.h"
 #include "app/ui/files/file_details_view.h"
 #include "app/ui/files/pull_queue_view.h"
@@ -31,7 +31,7 @@ constexpr Text kNotOpen{u"The connection for files is not open", u"文件通道�
 constexpr Text kNotAllowed{u"The host does not allow browsing its files", u"远端未授权文件浏览",
                            u"遠端未授權瀏覽檔案"};
 
-Text rights(const bridge::FileOpenInfo& info) {
+Text access_text(const bridge::FileOpenInfo& info) {
     if (info.list_granted) return info.read_granted ? kAllRights : kBrowsingOnly;
     return info.read_granted ? kDownloadsOnly : kNoRights;
 }
@@ -47,7 +47,7 @@ FilePanel::FilePanel(Library& library, const RemoteSession& session, PullQueue& 
       error_(new AlertPill("files-error")),
       closed_(new AlertPill("files-closed")),
       opening_(new Spinner("files-opening")),
-      body_(box(
+      body_(make_widget(
           row({stretched(new RemoteFolderView(files_), 3), 16, stretched(new FileDetailsView(files_), 2)}))) {
     setObjectName("file-panel");
     auto* const close = new IconButton("files-close", "x-lg", kClose);
@@ -67,12 +67,12 @@ FilePanel::FilePanel(Library& library, const RemoteSession& session, PullQueue& 
 void FilePanel::refresh() {
     const auto& info = files_.open_info();
     const bool can_browse = info && info->list_granted;
-    status_->say(info ? rights(*info) : kConnecting);
+    status_->set_text(info ? access_text(*info) : kConnecting);
     refresh_->setEnabled(!files_.loading());
-    error_->say(files_.error());
+    error_->set_text(files_.error());
     error_->setVisible(!files_.error().empty());
     opening_->setVisible(files_.opening());
-    closed_->say(info ? kNotAllowed : kNotOpen);
+    closed_->set_text(info ? kNotAllowed : kNotOpen);
     closed_->setVisible(!files_.opening() && !can_browse);
     body_->setVisible(!files_.opening() && can_browse);
 }

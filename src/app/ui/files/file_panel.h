@@ -2,7 +2,7 @@
 
 #include <QWidget>
 
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 #include "app/core/files/remote_files.h"
 
 namespace quillomar::app {
@@ -30,7 +30,7 @@ class FilePanel : public QWidget {
     QFuture<void> choose_destination();
 
     RemoteFiles files_;
-    const Words where_to_;
+    const LocalizedText where_to_;
     Label* const status_;
     ActionChip *const refresh_, *const save_to_;
     AlertPill *const error_, *const closed_;

@@ -29,19 +29,19 @@ class FilePanelTest : public ::testing::Test {
         auto* const queue = new PullQueue(test.library, session);
         auto* const panel = new FilePanel(test.library, session, *queue);
         queue->setParent(panel);
-        QWidget* const page = box(column({panel, kStretch}));
+        QWidget* const page = make_widget(column({panel, kStretch}));
         page->setParent(&test.window);
-        test.settle();  // the window may have become smaller, to fit on the screen
+        test.process_pending_events();  // the window may have become smaller, to fit on the screen
         page->resize(test.window.size());
         page->show();
         test.library.answer<call::session_file_open>(answer);
-        test.settle();
+        test.process_pending_events();
     }
     QString text(const char* name) { return test.find<Label>(name)->text(); }
     void double_click(const char* name) {
         test.click(name);
         QTest::mouseDClick(test.find(name), Qt::LeftButton);
-        test.settle();
+        test.process_pending_events();
     }
 
     quillomar::testing::TemporaryFolder home;
@@ -64,16 +64,16 @@ TEST_F(FilePanelTest, OpensFoldersAndDownloadsTheSelection) {
         shared.push_back(entry("scan " + std::to_string(i) + ".png", Kind::File, 90'000 * i));
     shared[2].modified = 1'800'000'000;
     test.library.answer<List>(page(shared, 48));
-    test.settle();
+    test.process_pending_events();
     test.click("remote-file-photos");
     test.click("remote-file-budget.xlsx");
     EXPECT_EQ(text("files-chosen"), "2 items selected");
-    test.save_pictures("files-selected");
+    test.save_screenshots("files-selected");
 
     double_click("remote-file-docs");
-    EXPECT_EQ(std::get<2>(test.library.asked<List>().back()), "docs");
+    EXPECT_EQ(std::get<2>(test.library.calls<List>().back()), "docs");
     test.library.answer<List>(page({entry("docs/plan.txt", Kind::File, 2048)}));
-    test.settle();
+    test.process_pending_events();
     EXPECT_FALSE(test.shows("remote-file-photos"));
     test.click("remote-file-plan.txt");
     EXPECT_EQ(text("files-size"), "2.0 KB");
@@ -85,7 +85,7 @@ TEST_F(FilePanelTest, OpensFoldersAndDownloadsTheSelection) {
     ASSERT_TRUE(dialog);
     dialog->findChild<QLineEdit*>()->setText(home.path().c_str());
     static_cast<QDialog*>(dialog)->accept();
-    test.settle();
+    test.process_pending_events();
     EXPECT_EQ(text("files-destination").toStdString(), home.path());
 
     test.library.answer<call::session_start_file_pull>({.status = transfer(1, State::Queued, 0, 2048)});
@@ -95,14 +95,14 @@ TEST_F(FilePanelTest, OpensFoldersAndDownloadsTheSelection) {
     EXPECT_FALSE(test.shows("pull-name-1"));
 
     test.click("files-path-/shared");
-    EXPECT_EQ(std::get<2>(test.library.asked<List>().back()), "");
+    EXPECT_EQ(std::get<2>(test.library.calls<List>().back()), "");
 }
 
 TEST_F(FilePanelTest, ShowsTheNewestAndTheFailedTransfers) {
     std::filesystem::create_directory(home / "Downloads");
     open(opened());
     test.library.answer<List>(page({entry("docs", Kind::Directory)}));
-    test.settle();
+    test.process_pending_events();
     test.click("remote-file-docs");
     bridge::FileTransferStatus failed = transfer(1, State::Failed, 100, 200);
     failed.error = {{}, "io", "No such file or directory (os error 2)"};
@@ -127,11 +127,11 @@ TEST_F(FilePanelTest, ShowsTheNewestAndTheFailedTransfers) {
     EXPECT_EQ(text("pull-name-3"), "docs/one");
     EXPECT_EQ(text("pull-status-3"), "The file or its folder was deleted during the download");
     EXPECT_EQ(text("pull-failures"), "1 failed");
-    test.save_pictures("files-queue");
+    test.save_screenshots("files-queue");
 
     test.click("pull-cancel-0");
     EXPECT_EQ(text("pull-status-0"), "Cancelling…");
-    EXPECT_EQ(test.library.asked<call::session_cancel_file_transfer>().back(), std::tuple(7, 6));
+    EXPECT_EQ(test.library.calls<call::session_cancel_file_transfer>().back(), std::tuple(7, 6));
 }
 
 TEST_F(FilePanelTest, ShowsWhatTheHostDoesntAllow) {
@@ -139,7 +139,7 @@ TEST_F(FilePanelTest, ShowsWhatTheHostDoesntAllow) {
     EXPECT_EQ(text("files-status"), "Downloads only, no browsing");
     EXPECT_EQ(text("files-closed"), "The host does not allow browsing its files");
     EXPECT_FALSE(test.shows("files-pull"));
-    test.save_pictures("files-refused");
+    test.save_screenshots("files-refused");
 }
 
 TEST(FilePanelOfASessionTest, OpensAboveTheVideoAndReloadsEachTime) {
@@ -150,15 +150,15 @@ TEST(FilePanelOfASessionTest, OpensAboveTheVideoAndReloadsEachTime) {
     test.click("toolbar-files");
     test.library.answer<call::session_file_open>(opened());
     test.library.answer<List>(page({entry("docs", Kind::Directory), entry("plan.txt", Kind::File, 2048)}));
-    test.settle();
+    test.process_pending_events();
     test.click("remote-file-plan.txt");
-    test.save_pictures("files-session");
+    test.save_screenshots("files-session");
     const QSize wide = test.window.size();
     test.window.resize(480, 900);
-    test.settle();
-    test.save_pictures("files-narrow");
+    test.process_pending_events();
+    test.save_screenshots("files-narrow");
     test.window.resize(wide);
-    test.settle();
+    test.process_pending_events();
     const QWidget* const panel = test.find("file-panel");
     EXPECT_LE(panel->geometry().bottom(), test.find("remote-video")->y());
 

@@ -6,11 +6,11 @@
 
 #include "app/core/common/common_texts.h"
 #include "app/core/files/file_texts.h"
+#include "app/ui/controls/common_widgets.h"
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
-#include "app/ui/controls/small_parts.h"
 #include "app/ui/controls/spinner.h"
-#include "app/ui/look/drawing.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 namespace {
@@ -24,7 +24,7 @@ constexpr Text kCancelled{u"Cancelled", u"已取消", u"已取消"};
 constexpr Text kProgress{u"%1 / %2 · %3/s"};
 constexpr Text kFailures{u"%1 failed", u"%1 个失败", u"%1 個失敗"};
 
-Words status_text(const FileTransferRow& transfer) {
+LocalizedText status_text(const FileTransferRow& transfer) {
     const bridge::FileTransferStatus& status = transfer.status;
     const QString done = format_file_size(status.bytes_done);
     switch (status.state) {
@@ -43,28 +43,28 @@ Words status_text(const FileTransferRow& transfer) {
 /// A thin progress bar. Without a value, it shows an animation.
 class ProgressBar : public QWidget {
  public:
-    ProgressBar() : wheel_(this) { setFixedHeight(4); }
+    ProgressBar() : spinner_(this) { setFixedHeight(4); }
 
     void set_value(std::optional<double> value) {
         value_ = value;
-        wheel_.turn(!value);
+        spinner_.turn(!value);
         update();
     }
 
  protected:
     void paintEvent(QPaintEvent*) override {
         constexpr int kPass = 1200;  // milliseconds per pass
-        const AppPalette& look = app_palette();
+        const AppPalette& theme = app_palette();
         const double passed = QTime::currentTime().msecsSinceStartOfDay() % kPass / double{kPass};
         const double from = value_ ? 0 : passed * 1.3 - 0.3, to = value_ ? *value_ : from + 0.3;
         QPainter painter(this);
-        draw_box(painter, rect(), 2, look.track_fill);
-        draw_box(painter, QRectF(from * width(), 0, (to - from) * width(), height()), 2, look.accent);
+        draw_box(painter, rect(), 2, theme.track_fill);
+        draw_box(painter, QRectF(from * width(), 0, (to - from) * width(), height()), 2, theme.accent);
     }
 
  private:
     std::optional<double> value_;
-    Wheel wheel_;
+    SpinnerAnimation spinner_;
 };
 
 std::optional<double> progress(const bridge::FileTransferStatus& status) {
@@ -98,8 +98,8 @@ class PullQueueView::Row : public QWidget {
     void show_transfer(const FileTransferRow& transfer) {
         const State state = transfer.status.state;
         transfer_id_ = transfer.status.transfer_id;
-        name_->say(Words(transfer.name));
-        status_->say(status_text(transfer));
+        name_->set_text(LocalizedText(transfer.name));
+        status_->set_text(status_text(transfer));
         bar_->set_value(progress(transfer.status));
         cancel_->setEnabled(state == State::Queued || state == State::Running);
     }
@@ -128,7 +128,7 @@ void PullQueueView::refresh() {
     const auto has_failed = [](const FileTransferRow& each) { return each.status.state == State::Failed; };
     const auto failures = static_cast<std::size_t>(std::ranges::count_if(transfers, has_failed));
     setVisible(!transfers.empty());
-    failures_->say({kFailures, {QString::number(failures)}});
+    failures_->set_text({kFailures, {QString::number(failures)}});
     failures_->setVisible(failures > 0);
 
     // Shows the newest transfers. Failed ones take precedence, but at least one row is reserved for the

@@ -6,7 +6,7 @@
 
 #include "app/core/files/file_texts.h"
 #include "app/ui/controls/check_box.h"
-#include "app/ui/look/drawing.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 namespace {
@@ -26,9 +26,9 @@ const char* icon_of(const bridge::FileEntryInfo& entry) {
 }  // namespace
 
 RemoteFileRow::RemoteFileRow(bridge::FileEntryInfo entry)
-    : Pressable("", Words(QString::fromStdString(entry.name)), kInnerRadius, 0),
+    : ClickableWidget("", LocalizedText(QString::fromStdString(entry.name)), kInnerRadius, 0),
       entry_(std::move(entry)),
-      size_(is_folder(entry_) ? Words(kFolder) : Words(format_file_size(entry_.size_bytes))) {
+      size_(is_folder(entry_) ? LocalizedText(kFolder) : LocalizedText(format_file_size(entry_.size_bytes))) {
     setObjectName("remote-file-" + text());
     setCheckable(entry_.kind != FileEntryKindDto::Symlink);
     QSizePolicy policy(QSizePolicy::Preferred, QSizePolicy::Fixed);
@@ -43,7 +43,7 @@ void RemoteFileRow::show_state(bool selected, bool focused) {
 
 QRectF RemoteFileRow::name_box(double width) const {
     const double left = kEdge + kIcon + kGap + kTickBox + kGap;
-    const double right = width - kEdge - std::ceil(text_width(size_.now(), kSmall)) - kGap;
+    const double right = width - kEdge - std::ceil(text_width(size_.to_string(), kSmall)) - kGap;
     return {left, 0, std::max(right - left, 1.0), static_cast<double>(height())};
 }
 
@@ -57,7 +57,7 @@ void RemoteFileRow::mouseDoubleClickEvent(QMouseEvent* event) {
     if (is_folder(entry_))
         Q_EMIT opened();
     else
-        Pressable::mouseDoubleClickEvent(event);
+        ClickableWidget::mouseDoubleClickEvent(event);
 }
 
 void RemoteFileRow::keyPressEvent(QKeyEvent* event) {
@@ -65,24 +65,24 @@ void RemoteFileRow::keyPressEvent(QKeyEvent* event) {
     if (enter && is_folder(entry_))
         Q_EMIT opened();
     else
-        Pressable::keyPressEvent(event);
+        ClickableWidget::keyPressEvent(event);
 }
 
 void RemoteFileRow::paintEvent(QPaintEvent*) {
-    const AppPalette& look = app_palette();
+    const AppPalette& theme = app_palette();
     QPainter painter(this);
     if (isChecked() || focused_)
-        draw_box(painter, rect(), kInnerRadius, faded(look.accent, 0.14));
+        draw_box(painter, rect(), kInnerRadius, faded(theme.accent, 0.14));
     else if (hovered() || hasFocus())
-        draw_box(painter, rect(), kInnerRadius, look.hover_fill);
-    draw_icon(painter, QRectF(kEdge, 0, kIcon, height()), icon_of(entry_), kIcon, look.label_secondary);
+        draw_box(painter, rect(), kInnerRadius, theme.hover_fill);
+    draw_icon(painter, QRectF(kEdge, 0, kIcon, height()), icon_of(entry_), kIcon, theme.label_secondary);
     if (isCheckable()) draw_tick_box(painter, {kEdge + kIcon + kGap, (height() - kTickBox) / 2}, isChecked());
     const QRectF name = name_box(width());
     const double high = paragraph_size(text(), kBody, name.width(), kLinesOfName).height();
     draw_paragraph(painter, QRectF(name.left(), (height() - high) / 2, name.width(), high), text(), kBody,
-                   look.label_primary, Qt::AlignLeft, kLinesOfName);
-    draw_text(painter, QRectF(0, 0, width() - kEdge, height()), size_.now(), kSmall, look.label_secondary,
-              Qt::AlignRight);
+                   theme.label_primary, Qt::AlignLeft, kLinesOfName);
+    draw_text(painter, QRectF(0, 0, width() - kEdge, height()), size_.to_string(), kSmall,
+              theme.label_secondary, Qt::AlignRight);
 }
 
 }  // namespace quillomar::app

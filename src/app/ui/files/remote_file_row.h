@@ -1,12 +1,12 @@
 #pragma once
 
 #include "app/core/files/remote_folder.h"
-#include "app/ui/controls/pressable.h"
+#include "app/ui/controls/clickable_widget.h"
 
 namespace quillomar::app {
 
 /// A file or folder in a list. A click selects it; a double click or Enter opens a folder.
-class RemoteFileRow : public Pressable {
+class RemoteFileRow : public ClickableWidget {
     Q_OBJECT
  public:
     explicit RemoteFileRow(bridge::FileEntryInfo entry);
@@ -30,7 +30,7 @@ class RemoteFileRow : public Pressable {
     QRectF name_box(double width) const;
 
     const bridge::FileEntryInfo entry_;
-    const Words size_;
+    const LocalizedText size_;
     bool focused_ = false;
 };
 

@@ -4,12 +4,12 @@
 
 #include "app/core/files/remote_folder.h"
 #include "app/ui/controls/check_box.h"
+#include "app/ui/controls/common_widgets.h"
 #include "app/ui/controls/containers.h"
+#include "app/ui/controls/horizontal_scroll_area.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/mac_button.h"
 #include "app/ui/controls/scroll_page.h"
-#include "app/ui/controls/sideways.h"
-#include "app/ui/controls/small_parts.h"
 #include "app/ui/files/remote_file_row.h"
 
 namespace quillomar::app {
@@ -41,13 +41,14 @@ RemoteFolderView::RemoteFolderView(RemoteFiles& files)
     auto* const strut = new QWidget;
     strut->setFixedSize(0, kListHeight);
     QVBoxLayout* const entries = column({rows_, centred(empty_), centred(more_), kStretch}, {0, 4, 8, 4});
-    auto* const list = new ScrollArea(box(row({stretched(entries), strut})));
+    auto* const list = new ScrollArea(make_widget(row({stretched(entries), strut})));
     list->setMaximumHeight(kListHeight);
-    setLayout(column({row({stretched(new Sideways(box(row({up_, 8, links_})))), 8, hidden_}), 4, new Divider,
-                      stretched(list)}));
+    setLayout(
+        column({row({stretched(new HorizontalScrollArea(make_widget(row({up_, 8, links_})))), 8, hidden_}), 4,
+                new Divider, stretched(list)}));
 
     connect(up_, &ActionChip::clicked, this, [this] { files_.navigate_to(folder_above(files_.path())); });
-    connect(hidden_, &CheckBox::wanted, &files, &RemoteFiles::show_hidden);
+    connect(hidden_, &CheckBox::toggle_requested, &files, &RemoteFiles::show_hidden);
     connect(more_, &MacButton::clicked, &files, &RemoteFiles::load_more);
     connect(&files, &RemoteFiles::changed, this, &RemoteFolderView::refresh);
     show_path();
@@ -62,7 +63,7 @@ void RemoteFolderView::refresh() {
     empty_->setVisible(files_.entries().empty() && !files_.loading());
     more_->setVisible(files_.has_more());
     more_->set_ready(!files_.loading());
-    more_->say(files_.loading() ? kLoading : kMore);
+    more_->set_text(files_.loading() ? kLoading : kMore);
 }
 
 /// Shows the path. Each folder in it is a link.
@@ -70,7 +71,8 @@ void RemoteFolderView::show_path() {
     shown_path_ = files_.path();
     clear(*links_);
     const auto add_link = [this](const QString& name, const std::string& path) {
-        auto* const link = new MacButton("", Words(name), MacButtonVariant::Plain, MacButtonSize::Small);
+        auto* const link =
+            new MacButton("", LocalizedText(name), MacButtonVariant::Plain, MacButtonSize::Small);
         link->setObjectName("files-path-" + name);
         connect(link, &MacButton::clicked, this, [this, path] { files_.navigate_to(path); });
         links_->addWidget(link);

@@ -24,7 +24,7 @@ class ConnectBox : public GroupedSection {
 
  private:
     QFuture<void> submit();
-    void say(const Words& problem);
+    void show_problem(const LocalizedText& problem);
 
     App& app_;
     MacTextField* const address_;

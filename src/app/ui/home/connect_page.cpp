@@ -1,13 +1,13 @@
 #include "app/ui/home/connect_page.h"
 
 #include "app/core/common/common_texts.h"
+#include "app/ui/controls/common_widgets.h"
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/icon_button.h"
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/mac_button.h"
 #include "app/ui/controls/scroll_page.h"
-#include "app/ui/controls/small_parts.h"
 #include "app/ui/controls/window_class.h"
 #include "app/ui/home/connect_box.h"
 #include "app/ui/home/left_rail.h"
@@ -29,9 +29,9 @@ ConnectPage::ConnectPage(App& app, QWidget* this_computer, QWidget* status_bar)
     auto* const sign_in =
         new MacButton("account-pill", kSignIn, MacButtonVariant::Plain, MacButtonSize::Small);
     auto* const settings = new IconButton("connect-settings", "sliders", kSettings);
-    settings_ = box(row({8, settings}));
-    auto* const header = box(row(
-        {new BrandMark(20), 10, new Label(kName, kHeading), kStretch, sign_in, settings_}, {18, 0, 18, 0}));
+    settings_ = make_widget(row({8, settings}));
+    auto* const header = make_widget(
+        row({new AppLogo(20), 10, new Label(kName, kHeading), kStretch, sign_in, settings_}, {18, 0, 18, 0}));
     header->setFixedHeight(kHeaderHeight);
 
     auto* const typed = new ConnectBox(app);
@@ -40,8 +40,8 @@ ConnectPage::ConnectPage(App& app, QWidget* this_computer, QWidget* status_bar)
     setLayout(row({rail_, stretched(column({header, new Divider, stretched(body), status_bar}))}));
 
     connect(typed, &ConnectBox::connected, recent, &RecentTargets::add_recent_target);
-    connect(sign_in, &MacButton::clicked, this, [&app] { app.stage.show(Page::SignIn); });
-    connect(settings, &IconButton::clicked, this, [&app] { app.stage.show(Page::Settings); });
+    connect(sign_in, &MacButton::clicked, this, [&app] { app.navigator.show(Page::SignIn); });
+    connect(settings, &IconButton::clicked, this, [&app] { app.navigator.show(Page::Settings); });
 }
 
 void ConnectPage::resizeEvent(QResizeEvent*) {

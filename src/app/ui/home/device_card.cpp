@@ -8,9 +8,9 @@
 #include "app/core/trust/device_grant.h"
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/popover_menu.h"
-#include "app/ui/controls/tip.h"
-#include "app/ui/look/drawing.h"
-#include "app/ui/look/glyphs.h"
+#include "app/ui/controls/tooltip.h"
+#include "app/ui/theme/drawing.h"
+#include "app/ui/theme/glyphs.h"
 
 namespace quillomar::app {
 namespace {
@@ -88,7 +88,7 @@ class DeviceCard::Badge : public Label {
 };
 
 DeviceCard::DeviceCard(App& app)
-    : Pressable("", {}, kRadius),
+    : ClickableWidget("", {}, kRadius),
       app_(app),
       badge_(new Badge),
       connecting_(new Spinner("", 14, QColor(Qt::white))),
@@ -113,33 +113,33 @@ void DeviceCard::show_device(const bridge::DeviceListItem& device) {
     blocked_ = device_block_reason_of(device, !hardware || hardware->available);
     const bool connecting = app_.connector.is_connecting_to(device);
     connecting_->setVisible(connecting);
-    set_usable(!connecting);
+    set_enabled_keeping_focus(!connecting);
     setCursor(blocked_ || connecting ? Qt::ArrowCursor : Qt::PointingHandCursor);
-    say(Words(QString::fromStdString(device.hostname)));
-    tell_hints();
+    set_text(LocalizedText(QString::fromStdString(device.hostname)));
+    update_hints();
     update();
 }
 
-Words DeviceCard::explanation() const {
+LocalizedText DeviceCard::explanation() const {
     if (!blocked_) return kClickToConnect;
     if (*blocked_ == DeviceBlockReason::ControllerUnavailable)
         return controller_hardware_reason_text(app_.controller_capability.check()->reason);
     return device_block_explanation(*blocked_);
 }
 
-void DeviceCard::tell_hints() {
-    badge_->say(blocked_ ? device_block_badge(*blocked_) : Words());
+void DeviceCard::update_hints() {
+    badge_->set_text(blocked_ ? device_block_badge(*blocked_) : LocalizedText());
     badge_->setVisible(blocked_.has_value());
     badge_->resize(badge_->sizeHint());
     const bool whole = text_width(text(), kStrong) <= name_place().width();
-    set_tip(this, whole ? explanation() : Words(text() + '\n' + explanation().now()));
-    setAccessibleDescription(device_presence_text(device_, base::utc_now()).now() + " · " +
-                             explanation().now());
+    set_tooltip(this, whole ? explanation() : LocalizedText(text() + '\n' + explanation().to_string()));
+    setAccessibleDescription(device_presence_text(device_, base::utc_now()).to_string() + " · " +
+                             explanation().to_string());
 }
 
 void DeviceCard::use() {
     if (blocked_) {
-        app_.stage.tell(explanation());
+        app_.navigator.show_notice(explanation());
     } else {
         app_.connector.connect_to_device(device_);
     }
@@ -156,12 +156,12 @@ QFuture<void> DeviceCard::open_menu() {
 void DeviceCard::resizeEvent(QResizeEvent*) {
     connecting_->move(width() - kCorner - connecting_->width(), kCorner);
     menu_->move(width() - 4 - menu_->width(), kNameTop);
-    tell_hints();
+    update_hints();
 }
 
 void DeviceCard::changeEvent(QEvent* event) {
-    Pressable::changeEvent(event);
-    if (event->type() == QEvent::LanguageChange) tell_hints();
+    ClickableWidget::changeEvent(event);
+    if (event->type() == QEvent::LanguageChange) update_hints();
 }
 
 QRectF DeviceCard::name_place() const {
@@ -172,11 +172,11 @@ QRectF DeviceCard::name_place() const {
 void DeviceCard::paintEvent(QPaintEvent*) {
     constexpr double kSmallLogo = 12;
     constexpr double kWidestOs = 96;
-    const AppPalette& look = app_palette();
+    const AppPalette& theme = app_palette();
     const DeviceOs platform = device_os_from_platform(QString::fromStdString(device_.os));
     const double right = width() - kEdge;
     QPainter painter(this);
-    draw_box(painter, rect(), kRadius, look.surface);
+    draw_box(painter, rect(), kRadius, theme.surface);
     const QRectF header(0, 0, width(), kHeader);
     draw_header(painter, header, platform);
     draw_platform_logo(painter, header.adjusted(0, 26, 0, -26), platform,
@@ -185,19 +185,20 @@ void DeviceCard::paintEvent(QPaintEvent*) {
     const auto presence = device_.host_online ? MacStatusKind::Ok : MacStatusKind::Off;
     draw_status_dot(painter, {kEdge, kNameTop + (kNameHeight - kDot) / 2.0, kDot, kDot},
                     status_dot_style(presence));
-    draw_text(painter, name_place(), text(), kStrong, look.label_primary);
+    draw_text(painter, name_place(), text(), kStrong, theme.label_primary);
 
-    const QString os = device_.os.empty() ? Words(kUnknownOs).now() : QString::fromStdString(device_.os);
+    const QString os =
+        device_.os.empty() ? LocalizedText(kUnknownOs).to_string() : QString::fromStdString(device_.os);
     const double os_left = right - std::min(text_width(os, kCaption), kWidestOs);
     const double logo_left = os_left - 4 - kSmallLogo;
     draw_text(painter, QRectF(kEdge, kIdTop, logo_left - 8 - kEdge, kIdHeight), device_id_text(device_),
-              kMono, look.label_secondary);
-    draw_platform_logo(painter, {logo_left, kIdTop, kSmallLogo, kIdHeight}, platform, look.label_tertiary);
+              kMono, theme.label_secondary);
+    draw_platform_logo(painter, {logo_left, kIdTop, kSmallLogo, kIdHeight}, platform, theme.label_tertiary);
     draw_text(painter, QRectF(os_left, kIdTop, right - os_left, kIdHeight), os, kCaption,
-              look.label_tertiary);
+              theme.label_tertiary);
     draw_text(painter, QRectF(kEdge, kPresenceTop, right - kEdge, kPresenceHeight),
-              device_presence_text(device_, base::utc_now()).now(), kCaption, look.label_tertiary);
-    draw_box(painter, rect(), kRadius, Qt::transparent, look.separator);
+              device_presence_text(device_, base::utc_now()).to_string(), kCaption, theme.label_tertiary);
+    draw_box(painter, rect(), kRadius, Qt::transparent, theme.separator);
 }
 
 }  // namespace quillomar::app

@@ -9,7 +9,7 @@ namespace quillomar::app {
 
 /// A tile for a device of the account. A click starts a session with the device, or shows why that isn't
 /// possible. The menu adds the device to the favourites or removes it.
-class DeviceCard : public Pressable {
+class DeviceCard : public ClickableWidget {
     Q_OBJECT
  public:
     static constexpr int kHeight = 175;
@@ -31,8 +31,8 @@ class DeviceCard : public Pressable {
 
  private:
     class Badge;
-    Words explanation() const;
-    void tell_hints();
+    LocalizedText explanation() const;
+    void update_hints();
     QRectF name_place() const;
     void use();
     QFuture<void> open_menu();

@@ -3,8 +3,8 @@
 #include <QEvent>
 #include <map>
 
-#include "app/ui/look/drawing.h"
-#include "app/ui/look/glide.h"
+#include "app/ui/theme/animated_value.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 namespace {
@@ -20,22 +20,22 @@ int columns_in(int room) {
 }  // namespace
 
 /// The larger shadow of the card under the pointer. It is below all cards.
-class DeviceGrid::Lift : public QWidget {
+class DeviceGrid::HoverShadow : public QWidget {
  public:
-    explicit Lift(QWidget* grid) : QWidget(grid), strength_(this, 90) {
+    explicit HoverShadow(QWidget* grid) : QWidget(grid), strength_(this, 90) {
         setAttribute(Qt::WA_TransparentForMouseEvents);
     }
 
-    void rise(const QWidget& card) {
-        lie_under(card);
+    void fade_in_below(const QWidget& card) {
+        place_below(card);
         lower();
-        strength_.jump(0);
-        strength_.to(1);
+        strength_.jump_to(0);
+        strength_.animate_to(1);
     }
-    void lie_under(const QWidget& card) {
+    void place_below(const QWidget& card) {
         setGeometry(card.geometry().marginsAdded({kReach, kReach, kReach, kReach}));
     }
-    void fall() { strength_.to(0); }
+    void fade_out() { strength_.animate_to(0); }
 
  protected:
     void paintEvent(QPaintEvent*) override {
@@ -48,10 +48,10 @@ class DeviceGrid::Lift : public QWidget {
 
  private:
     static constexpr int kReach = 36;
-    Glide strength_;
+    AnimatedValue strength_;
 };
 
-DeviceGrid::DeviceGrid(App& app) : app_(app), lift_(new Lift(this)) {
+DeviceGrid::DeviceGrid(App& app) : app_(app), hover_shadow_(new HoverShadow(this)) {
     QSizePolicy policy(QSizePolicy::Preferred, QSizePolicy::Preferred);
     policy.setHeightForWidth(true);
     setSizePolicy(policy);
@@ -101,13 +101,13 @@ void DeviceGrid::arrange() {
                                                          right - left, DeviceCard::kHeight);
     }
     for (const DeviceCard* const card : cards_)
-        if (card->underMouse()) lift_->lie_under(*card);
+        if (card->underMouse()) hover_shadow_->place_below(*card);
 }
 
 bool DeviceGrid::eventFilter(QObject* watched, QEvent* event) {
     const auto* const card = static_cast<QWidget*>(watched);
-    if (event->type() == QEvent::Enter && card->isEnabled()) lift_->rise(*card);
-    if (event->type() == QEvent::Leave || event->type() == QEvent::Hide) lift_->fall();
+    if (event->type() == QEvent::Enter && card->isEnabled()) hover_shadow_->fade_in_below(*card);
+    if (event->type() == QEvent::Leave || event->type() == QEvent::Hide) hover_shadow_->fade_out();
     return QWidget::eventFilter(watched, event);
 }
 

@@ -24,12 +24,12 @@ class DeviceGrid : public QWidget {
     void paintEvent(QPaintEvent* event) override;
 
  private:
-    class Lift;
+    class HoverShadow;
     void arrange();
 
     App& app_;
     std::vector<DeviceCard*> cards_;
-    Lift* const lift_;
+    HoverShadow* const hover_shadow_;
 };
 
 }  // namespace quillomar::app

@@ -2,10 +2,10 @@
 
 #include "app/core/account/key_storage_texts.h"
 #include "app/core/common/common_texts.h"
+#include "app/ui/controls/horizontal_scroll_area.h"
 #include "app/ui/controls/icon_button.h"
 #include "app/ui/controls/layout.h"
-#include "app/ui/controls/sideways.h"
-#include "app/ui/look/drawing.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 namespace {
@@ -56,13 +56,13 @@ class ProblemNote : public Label {
 };
 
 std::vector<std::pair<DeviceOs, PlatformFilterChip*>> make_chips() {
-    const auto chip = [](const char* name, const Words& label, DeviceOs platform) {
+    const auto chip = [](const char* name, const LocalizedText& label, DeviceOs platform) {
         return std::pair(platform, new PlatformFilterChip(name, label, platform));
     };
     return {chip("home-os-filter-all", kAllPlatforms, DeviceOs::All),
-            chip("home-os-filter-macOS", Words(u"macOS"_qs), DeviceOs::MacOS),
-            chip("home-os-filter-windows", Words(u"Windows"_qs), DeviceOs::Windows),
-            chip("home-os-filter-linux", Words(u"Linux"_qs), DeviceOs::Linux)};
+            chip("home-os-filter-macOS", LocalizedText(u"macOS"_qs), DeviceOs::MacOS),
+            chip("home-os-filter-windows", LocalizedText(u"Windows"_qs), DeviceOs::Windows),
+            chip("home-os-filter-linux", LocalizedText(u"Linux"_qs), DeviceOs::Linux)};
 }
 
 }  // namespace
@@ -76,12 +76,13 @@ DevicesPage::DevicesPage(App& app)
       target_row_(row({stretched(target_), connect_})),
       group_(new SegmentedControl("home-group", kGroups)),
       chips_(make_chips()),
-      loading_(box(column({centred(new Spinner("home-devices-loading"))}, {32, 32, 32, 32}))),
+      loading_(make_widget(column({centred(new Spinner("home-devices-loading"))}, {32, 32, 32, 32}))),
       empty_title_(new Label("home-empty", {}, kTitle)),
       empty_text_(new Label("", {}, kBody, &AppPalette::label_secondary)),
       empty_button_(
           new MacButton("home-empty-button", {}, MacButtonVariant::Secondary, MacButtonSize::Small)),
-      empty_(box(column({empty_title_, 5, empty_text_, 12, centred(empty_button_)}, {40, 48, 40, 52}))),
+      empty_(
+          make_widget(column({empty_title_, 5, empty_text_, 12, centred(empty_button_)}, {40, 48, 40, 52}))),
       grid_(new DeviceGrid(app)) {
     setObjectName("home-devices");
     for (Label* const text : {empty_title_, empty_text_}) text->setAlignment(Qt::AlignHCenter);
@@ -95,12 +96,13 @@ DevicesPage::DevicesPage(App& app)
     }
     target_row_->setSpacing(8);
     auto* const reload = new IconButton("home-refresh", "arrow-clockwise", kRefresh);
-    constexpr int kRoom = Sideways::kRoom;
+    constexpr int kMargin = HorizontalScrollArea::kMargin;
     QVBoxLayout* const choices = column(
         {column({row({stretched(new Label(kTitleText, kTitle)), 8, reload}), 12, problem_, 12, target_row_},
-                {kRoom, 0, kRoom, 0}),
-         16 - kRoom, new Sideways(group_), 12 - 2 * kRoom, new Sideways(box(chips))},
-        {20 - kRoom, 16, 20 - kRoom, 0});
+                {kMargin, 0, kMargin, 0}),
+         16 - kMargin, new HorizontalScrollArea(group_), 12 - 2 * kMargin,
+         new HorizontalScrollArea(make_widget(chips))},
+        {20 - kMargin, 16, 20 - kMargin, 0});
     add(*static_cast<QVBoxLayout*>(layout()), {choices, loading_, empty_, grid_});
 
     connect(reload, &IconButton::clicked, &app.device_list, &DeviceList::load_device_list);
@@ -128,7 +130,8 @@ void DevicesPage::resizeEvent(QResizeEvent*) {
 void DevicesPage::refresh() {
     const auto& hardware = app_.controller_capability.check();
     const bool can_control = hardware && hardware->available;
-    problem_->say(hardware && !can_control ? controller_hardware_reason_text(hardware->reason) : Words());
+    problem_->set_text(hardware && !can_control ? controller_hardware_reason_text(hardware->reason)
+                                                : LocalizedText());
     connect_->set_busy(connecting_typed_.isRunning());
     connect_->set_ready(can_control && !app_.sessions.is_connecting());
     show_devices();
@@ -151,9 +154,9 @@ void DevicesPage::show_devices() {
 
     const bool favourites = found.filter.group == HomeDeviceTab::Favourites;
     const EmptyState& state = failed ? kLoadFailed : favourites ? kNoFavourites : kNoDevices;
-    empty_title_->say(state.title);
-    empty_text_->say(state.text);
-    empty_button_->say(state.button);
+    empty_title_->set_text(state.title);
+    empty_text_->set_text(state.text);
+    empty_button_->set_text(state.button);
 }
 
 void DevicesPage::show_choices(const FilteredDevices& found) {

@@ -25,7 +25,7 @@ constexpr Text kHostNotReachable{u"Other computers can't connect to this one yet
                                  u"其他电脑暂时无法连接本机。%1", u"其他電腦暫時無法連線到本機。%1"};
 
 constexpr int kEdge = 18;
-constexpr int kBetween = 14;
+constexpr int kSpacing = 14;
 constexpr int kWidest = 1600;
 constexpr int kWidestColumn = 900;
 
@@ -35,11 +35,11 @@ HomePage::HomePage(App& app, QWidget* messages, QWidget* this_device, QWidget* s
     : app_(app),
       panels_(new QBoxLayout(QBoxLayout::LeftToRight)),
       content_(column({messages, panels_, kStretch})),
-      body_(new ScrollArea(box(content_))),
+      body_(new ScrollArea(make_widget(content_))),
       pull_(new PullToRefresh(body_)),
       notice_(new StatusStrip("home-notice")),
       status_bar_(status_bar) {
-    panels_->setSpacing(kBetween);
+    panels_->setSpacing(kSpacing);
     for (QWidget* const panel : {this_device, static_cast<QWidget*>(new DevicesPage(app))}) {
         panel->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
         panels_->addWidget(panel, 0, Qt::AlignTop);
@@ -55,7 +55,8 @@ HomePage::HomePage(App& app, QWidget* messages, QWidget* this_device, QWidget* s
     connect(&app.account, &AccountSessionManager::changed, this, &HomePage::refresh);
     connect(&app.registration, &Registration::changed, this, &HomePage::refresh);
     connect(&app.this_computer, &ThisComputer::changed, this, &HomePage::refresh);
-    connect(&app.transmit_resolution, &TransmitResolutionStore::changed, this, &HomePage::tell_view_size);
+    connect(&app.transmit_resolution, &TransmitResolutionStore::changed, this,
+            &HomePage::update_first_frame_size);
     reload_.setInterval(std::chrono::minutes(1));
     connect(&reload_, &QTimer::timeout, &app.device_list, &DeviceList::refresh_in_background);
     connect(qGuiApp, &QGuiApplication::applicationStateChanged, this, [this](Qt::ApplicationState state) {
@@ -99,7 +100,7 @@ std::optional<StatusStripItem> HomePage::notice() const {
     if (const std::string& error = app_.registration.host().error;
         service && service->installed && !error.empty())
         return StatusStripItem{MacStatusKind::Warn,
-                               {kHostNotReachable, {host_registration_error_text(error).now()}}};
+                               {kHostNotReachable, {host_registration_error_text(error).to_string()}}};
     return std::nullopt;
 }
 
@@ -111,12 +112,12 @@ void HomePage::resizeEvent(QResizeEvent*) {
     const int spare = body_->width() - 2 * kEdge - (wide ? kWidest : kWidestColumn);
     const int side = kEdge + std::max(0, spare / 2);
     content_->setContentsMargins(side, kEdge, side, kEdge);
-    tell_view_size();
+    update_first_frame_size();
 }
 
 /// Sets the size of a new session's first video frame. Sessions open in full screen, so a frame of that size
 /// doesn't have to be replaced by a sharper one.
-void HomePage::tell_view_size() {
+void HomePage::update_first_frame_size() {
     const bool fits = app_.transmit_resolution.mode() == TransmitResolutionMode::Auto;
     app_.connector.view_size = fits ? first_picture_size(screen()->size(), devicePixelRatioF()) : QSizeF();
 }

@@ -27,7 +27,7 @@ class HomePage : public QWidget {
 
  private:
     void refresh();
-    void tell_view_size();
+    void update_first_frame_size();
     std::optional<StatusStripItem> notice() const;
 
     App& app_;

@@ -34,7 +34,7 @@ bridge::DeviceListItem device(const std::string& name, const std::string& os, co
     return device;
 }
 
-std::vector<bridge::DeviceListItem> an_office() {
+std::vector<bridge::DeviceListItem> office_devices() {
     std::vector<bridge::DeviceListItem> all{
         device("Studio Mac", "macOS 14.5", "564a75a75463474c02b1e0877acd3f16"),
         device("Lena’s MacBook Pro", "macOS 15.1", "9c1b20fe4471a8823b06c5d9e7f01a2b"),
@@ -55,7 +55,7 @@ std::vector<bridge::DeviceListItem> an_office() {
 /// The home page of a user who has the devices of an office.
 class HomePageTest : public ::testing::Test {
  protected:
-    void open(std::vector<bridge::DeviceListItem> devices = an_office(), QSize size = {1280, 832}) {
+    void open(std::vector<bridge::DeviceListItem> devices = office_devices(), QSize size = {1280, 832}) {
         test.emplace(size);
         test->library.answer_always<call::account_save_session>({});
         test->library.answer_always<call::account_register_device>({});
@@ -70,15 +70,15 @@ class HomePageTest : public ::testing::Test {
             .access_token = "token",
             .user = {{.id = "lena", .email = "lena@example.org", .display_name = "Lena Hoffmann"}}};
         result(test->app.account.set_account_session(session, result(test->app.account.begin_sign_in())));
-        test->app.stage.show(Page::Home);
+        test->app.navigator.show(Page::Home);
         load({.devices = std::move(devices)});
     }
     void load(const bridge::AccountDeviceListResult& answer) {
         test->library.answer<call::account_list_devices>(answer);
         ASSERT_TRUE(wait_until([&] { return !test->app.device_list.loading(); }));
-        test->settle();
+        test->process_pending_events();
     }
-    std::size_t loads() const { return test->library.asked<call::account_list_devices>().size(); }
+    std::size_t loads() const { return test->library.calls<call::account_list_devices>().size(); }
     QString text(const char* name) { return test->find<Label>(name)->text(); }
     QAbstractScrollArea* body() {
         const auto* const pull = test->window.findChild<QWidget*>("pull-to-refresh");
@@ -106,12 +106,12 @@ TEST_F(HomePageTest, ShowsTheDevices) {
     EXPECT_EQ(text("device-card-Warehouse-blocked"), "Not authorized");
     EXPECT_FALSE(test->shows("device-card-Studio-blocked"));
     QTest::mouseMove(test->find("device-card-Studio"));
-    test->save_pictures("home");
+    test->save_screenshots("home");
     for (const QSize size : {QSize(1680, 1000), QSize(800, 900), QSize(420, 800)}) {
         test->window.resize(size);
-        test->save_pictures(QString("home-%1").arg(size.width()));
+        test->save_screenshots(QString("home-%1").arg(size.width()));
     }
-    test->settle();
+    test->process_pending_events();
     const auto* const target = test->find<QLineEdit>("home-target");
     constexpr int kPadding = 20;
     EXPECT_GT(target->width(), target->fontMetrics().horizontalAdvance(target->placeholderText()) + kPadding);
@@ -129,10 +129,10 @@ TEST_F(HomePageTest, FiltersTheDevices) {
     EXPECT_FALSE(test->shows("device-card-Front"));
 
     test->click("home-group-2");
-    test->save_pictures("home-no-favourites");
+    test->save_screenshots("home-no-favourites");
     test->click("home-empty-button");
     test->click("device-card-Front-menu");
-    test->save_pictures("home-menu");
+    test->save_screenshots("home-menu");
     test->click("menu-0");
     test->click("home-group-2");
     EXPECT_TRUE(test->shows("device-card-Front"));
@@ -142,15 +142,15 @@ TEST_F(HomePageTest, FiltersTheDevices) {
 TEST_F(HomePageTest, ConnectsOrShowsWhyNot) {
     open();
     test->click("device-card-Front");
-    EXPECT_TRUE(test->app.stage.notice()->text.now().startsWith("This device is offline"));
-    test->save_pictures("home-notice");
+    EXPECT_TRUE(test->app.navigator.notice()->text.to_string().startsWith("This device is offline"));
+    test->save_screenshots("home-notice");
     EXPECT_FALSE(test->app.sessions.is_connecting());
 
     test->click("device-card-Studio");
     EXPECT_TRUE(test->shows("device-card-Studio-connecting"));
     EXPECT_FALSE(test->find("device-card-Studio")->isEnabled());
     EXPECT_FALSE(test->find("home-connect-button")->isEnabled());
-    test->save_pictures("home-connecting");
+    test->save_screenshots("home-connecting");
 }
 
 TEST_F(HomePageTest, ConnectsToATypedTarget) {
@@ -160,7 +160,7 @@ TEST_F(HomePageTest, ConnectsToATypedTarget) {
     EXPECT_FALSE(test->app.sessions.is_connecting());
     test->type("home-target", "  " + QString(32, 'f') + " ");
     test->press(Qt::Key_Return);
-    test->save_pictures("home-typed");
+    test->save_screenshots("home-typed");
     EXPECT_TRUE(test->app.sessions.is_connecting(QString(32, 'f')));
     EXPECT_FALSE(test->find("home-connect-button")->isEnabled());
 }
@@ -173,8 +173,8 @@ TEST_F(HomePageTest, ShowsThatThisComputerCantControlOthers) {
     EXPECT_FALSE(test->find("home-connect-button")->isEnabled());
     EXPECT_EQ(text("device-card-Studio-blocked"), "Can't control");
     test->click("device-card-Studio");
-    EXPECT_EQ(test->app.stage.notice()->text.now(), why);
-    test->save_pictures("home-no-controller");
+    EXPECT_EQ(test->app.navigator.notice()->text.to_string(), why);
+    test->save_screenshots("home-no-controller");
 }
 
 TEST_F(HomePageTest, ReloadsOnRequest) {
@@ -185,11 +185,11 @@ TEST_F(HomePageTest, ReloadsOnRequest) {
     EXPECT_TRUE(test->shows("home-devices-loading"));
     load({.error = {{bridge::AccountErrorKind::ServerError, "busy", "server error 503: busy"}}});
     EXPECT_EQ(text("home-empty"), "Failed to load devices");
-    EXPECT_EQ(test->find<StatusStrip>("home-notice")->items()[0].text.now(), kDevicesNotLoaded.english);
-    test->save_pictures("home-failed");
+    EXPECT_EQ(test->find<StatusStrip>("home-notice")->items()[0].text.to_string(), kDevicesNotLoaded.english);
+    test->save_screenshots("home-failed");
 
     test->click("home-empty-button");
-    load({.devices = an_office()});
+    load({.devices = office_devices()});
     EXPECT_EQ(loads(), before + 2);
     EXPECT_FALSE(test->shows("home-notice"));
 }
@@ -197,8 +197,8 @@ TEST_F(HomePageTest, ReloadsOnRequest) {
 TEST_F(HomePageTest, ReloadsWhenItIsShownAgain) {
     open();
     const std::size_t before = loads();
-    test->app.stage.show(Page::Settings);
-    test->app.stage.leave(Page::Settings);
+    test->app.navigator.show(Page::Settings);
+    test->app.navigator.leave(Page::Settings);
     ASSERT_TRUE(wait_until([&] { return loads() == before + 1; }));
     EXPECT_TRUE(test->shows("device-card-Front")) << "the old list stays visible while loading";
     test->library.answer<call::account_list_devices>({.devices = {device("New Mac", "macOS 15.1", "")}});
@@ -220,8 +220,8 @@ TEST_F(HomePageTest, ReloadsWhenPulledDown) {
     turn_wheel(120);
     EXPECT_EQ(loads(), before + 1);
     EXPECT_TRUE(test->shows("pull-to-refresh"));
-    test->save_pictures("home-pulled");
-    load({.devices = an_office()});
+    test->save_screenshots("home-pulled");
+    load({.devices = office_devices()});
     EXPECT_FALSE(test->shows("pull-to-refresh"));
 
     body()->verticalScrollBar()->setValue(50);

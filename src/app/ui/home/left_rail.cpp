@@ -1,11 +1,11 @@
 #include "app/ui/home/left_rail.h"
 
-#include "app/core/account/account_questions.h"
+#include "app/core/account/account_dialogs.h"
 #include "app/core/common/common_texts.h"
-#include "app/ui/controls/small_parts.h"
-#include "app/ui/controls/tip.h"
-#include "app/ui/look/drawing.h"
-#include "app/ui/look/glyphs.h"
+#include "app/ui/controls/common_widgets.h"
+#include "app/ui/controls/tooltip.h"
+#include "app/ui/theme/drawing.h"
+#include "app/ui/theme/glyphs.h"
 
 namespace quillomar::app {
 namespace {
@@ -43,18 +43,18 @@ class Badge : public QWidget {
     }
 
  private:
-    static constexpr Type kType{9, 700};
+    static constexpr TextStyle kType{9, 700};
     static constexpr int kOverlap = 3;
 
     QString text_;
 };
 
-class Entry : public Pressable {
+class Entry : public ClickableWidget {
  public:
-    Entry(const char* name, const char* icon, Words words, bool selected = false)
-        : Pressable(name, std::move(words), kCardRadius), icon_(icon), selected_(selected) {
+    Entry(const char* name, const char* icon, LocalizedText text, bool selected = false)
+        : ClickableWidget(name, std::move(text), kCardRadius), icon_(icon), selected_(selected) {
         setFixedSize(44, 40);
-        set_tip(this);
+        set_tooltip(this);
         if (!selected) return;
         setFocusPolicy(Qt::NoFocus);
         unsetCursor();
@@ -62,12 +62,12 @@ class Entry : public Pressable {
 
  protected:
     void paintEvent(QPaintEvent*) override {
-        const AppPalette& look = app_palette();
+        const AppPalette& theme = app_palette();
         QPainter painter(this);
         painter.setOpacity(isEnabled() ? 1 : 0.45);
         draw_box(painter, rect(), kCardRadius,
-                 selected_ ? faded(look.accent, 0.14) : faded(look.hover_fill, hover()));
-        draw_icon(painter, rect(), icon_, 18, selected_ ? look.accent : look.label_secondary);
+                 selected_ ? faded(theme.accent, 0.14) : faded(theme.hover_fill, hover()));
+        draw_icon(painter, rect(), icon_, 18, selected_ ? theme.accent : theme.label_secondary);
     }
 
  private:
@@ -76,12 +76,12 @@ class Entry : public Pressable {
 };
 
 /// Shows whether a user is signed in, and who it is.
-class AccountPill : public Pressable {
+class AccountPill : public ClickableWidget {
  public:
     explicit AccountPill(const AccountSessionManager& account)
-        : Pressable("account-pill", {}, kCardRadius), account_(account) {
+        : ClickableWidget("account-pill", {}, kCardRadius), account_(account) {
         setFixedSize(34, 34);
-        set_tip(this);
+        set_tooltip(this);
         connect(&account, &AccountSessionManager::changed, this, &AccountPill::refresh);
         refresh();
     }
@@ -89,10 +89,10 @@ class AccountPill : public Pressable {
  protected:
     void paintEvent(QPaintEvent*) override {
         constexpr int kDot = 8;
-        const AppPalette& look = app_palette();
+        const AppPalette& theme = app_palette();
         QPainter painter(this);
-        draw_box(painter, rect(), kCardRadius, look.control_fill, look.separator);
-        draw_box(painter, rect(), kCardRadius, faded(look.hover_fill, hover()));
+        draw_box(painter, rect(), kCardRadius, theme.control_fill, theme.separator);
+        draw_box(painter, rect(), kCardRadius, faded(theme.hover_fill, hover()));
         QRectF dot(0, 0, kDot, kDot);
         dot.moveCenter(QRectF(rect()).center());
         draw_status_dot(painter, dot,
@@ -102,7 +102,8 @@ class AccountPill : public Pressable {
  private:
     void refresh() {
         const auto* const profile = account_.profile();
-        say(profile ? Words(QString::fromStdString(profile->email)) : text_without_profile(account_));
+        set_text(profile ? LocalizedText(QString::fromStdString(profile->email))
+                         : text_without_profile(account_));
         update();
     }
 
@@ -113,11 +114,11 @@ class AccountPill : public Pressable {
 
 LeftRail::LeftRail(App& app, LeftRailDest selected) : SideRail(upper(app, selected), lower(app, selected)) {}
 
-std::vector<Item> LeftRail::upper(App& app, LeftRailDest selected) {
-    QWidget* const brand = box(row({new BrandMark(24)}, {8, 8, 8, 8}), "brand-account-toggle");
-    set_tip(brand, Words("Quillomar"));
+std::vector<LayoutItem> LeftRail::upper(App& app, LeftRailDest selected) {
+    QWidget* const brand = make_widget(row({new AppLogo(24)}, {8, 8, 8, 8}), "brand-account-toggle");
+    set_tooltip(brand, LocalizedText("Quillomar"));
     auto* const settings = new Entry("rail-settings", "sliders", kSettings);
-    connect(settings, &Entry::clicked, &app, [&app] { app.stage.show(Page::Settings); });
+    connect(settings, &Entry::clicked, &app, [&app] { app.navigator.show(Page::Settings); });
     if (selected == LeftRailDest::Connect) {
         auto* const devices = new Entry("rail-devices", "laptop", kDevices);
         devices->setEnabled(false);
@@ -138,9 +139,9 @@ std::vector<Item> LeftRail::upper(App& app, LeftRailDest selected) {
     };
     connect(&app.sessions, &SessionRegistry::changed, sessions, count);
     count();
-    connect(sessions, &Entry::clicked, &app, [&app] { app.stage.show(Page::Sessions); });
+    connect(sessions, &Entry::clicked, &app, [&app] { app.navigator.show(Page::Sessions); });
     auto* const trust = new Entry("rail-trust-center", "shield-check", kTrustCenter);
-    connect(trust, &Entry::clicked, &app, [&app] { app.stage.show(Page::TrustCenter); });
+    connect(trust, &Entry::clicked, &app, [&app] { app.navigator.show(Page::TrustCenter); });
     return {centred(brand),
             22,
             centred(new Entry("rail-home", "pc-display", kHome, true)),
@@ -152,13 +153,13 @@ std::vector<Item> LeftRail::upper(App& app, LeftRailDest selected) {
             centred(settings)};
 }
 
-std::vector<Item> LeftRail::lower(App& app, LeftRailDest selected) {
+std::vector<LayoutItem> LeftRail::lower(App& app, LeftRailDest selected) {
     auto* const account = new AccountPill(app.account);
     connect(account, &AccountPill::clicked, &app, [&app, selected] {
         if (selected == LeftRailDest::Home) {
-            app.account_questions.confirm_and_sign_out();
+            app.account_dialogs.confirm_and_sign_out();
         } else {
-            app.stage.show(Page::SignIn);
+            app.navigator.show(Page::SignIn);
         }
     });
     return {centred(account)};

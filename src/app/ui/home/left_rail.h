@@ -15,8 +15,8 @@ class LeftRail : public SideRail {
     LeftRail(App& app, LeftRailDest selected);
 
  private:
-    static std::vector<Item> upper(App& app, LeftRailDest selected);
-    static std::vector<Item> lower(App& app, LeftRailDest selected);
+    static std::vector<LayoutItem> upper(App& app, LeftRailDest selected);
+    static std::vector<LayoutItem> lower(App& app, LeftRailDest selected);
 };
 
 }  // namespace quillomar::app

@@ -27,17 +27,17 @@ class PullToRefresh : public QWidget {
     void paintEvent(QPaintEvent* event) override;
 
  private:
-    bool turned(int angle);
-    void pull(double way);
-    void let_go();
+    bool handle_wheel(int angle);
+    void pull(double distance);
+    void release();
 
     QAbstractScrollArea* const area_;
     std::optional<double> pressed_at_;
-    double way_ = 0;  ///< pixels that the page has been pulled down so far
+    double distance_ = 0;  ///< pixels that the page has been pulled down so far
     bool refreshing_ = false;
     QElapsedTimer scrolled_;  ///< since the mouse wheel was last used for scrolling
-    QTimer wheel_rests_;
-    Wheel wheel_;
+    QTimer wheel_idle_timer_;
+    SpinnerAnimation spinner_;
 };
 
 }  // namespace quillomar::app

@@ -4,12 +4,12 @@
 #include <cmath>
 
 #include "app/core/common/common_texts.h"
+#include "app/ui/controls/clickable_widget.h"
+#include "app/ui/controls/horizontal_scroll_area.h"
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
-#include "app/ui/controls/pressable.h"
-#include "app/ui/controls/sideways.h"
 #include "app/ui/controls/status.h"
-#include "app/ui/look/drawing.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 namespace {
@@ -27,9 +27,10 @@ constexpr Text kEncryption{u"Encryption %1", u"加密 %1", u"加密 %1"};
 
 constexpr int kHeight = 28, kAround = 8;
 
-class InlineTextButton : public Pressable {
+class InlineTextButton : public ClickableWidget {
  public:
-    InlineTextButton(const char* name, Words words) : Pressable(name, std::move(words), kInnerRadius, 1) {}
+    InlineTextButton(const char* name, LocalizedText text)
+        : ClickableWidget(name, std::move(text), kInnerRadius, 1) {}
     QSize sizeHint() const override {
         return {static_cast<int>(std::ceil(2 * kAround + text_width(text(), kType))), 22};
     }
@@ -42,7 +43,7 @@ class InlineTextButton : public Pressable {
     }
 
  private:
-    static constexpr Type kType{10, kSemibold};
+    static constexpr TextStyle kType{10, kSemibold};
 };
 
 Label* text(const char* name) {
@@ -53,27 +54,27 @@ Label* text(const char* name) {
 }
 
 /// Returns a widget with a separating dot and the label. Both scroll and disappear together.
-QWidget* further(Label* label) {
-    auto* const dot = new Label(Words(u"·"_qs), kCaption, &AppPalette::label_tertiary);
-    QWidget* const both = box(row({kAround, dot, kAround, label}));
+QWidget* with_separator(Label* label) {
+    auto* const dot = new Label(LocalizedText(u"·"_qs), kCaption, &AppPalette::label_tertiary);
+    QWidget* const both = make_widget(row({kAround, dot, kAround, label}));
     both->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Preferred);
     return both;
 }
 
 /// Returns an empty text while there is nothing to say about the relay.
-Words relay_text(const SessionStatusState& now) {
-    if (now.session_pop) return Words(QString::fromStdString(*now.session_pop));
+LocalizedText relay_text(const SessionStatusState& now) {
+    if (now.session_pop) return LocalizedText(QString::fromStdString(*now.session_pop));
     if (!now.probe_status) return {};
     switch (now.probe_status->state) {
         case bridge::PopProbeState::Ready:
-            return Words(QString::fromStdString(now.probe_status->display_text));
+            return LocalizedText(QString::fromStdString(now.probe_status->display_text));
         case bridge::PopProbeState::Failed: return kNoAnswer;
         case bridge::PopProbeState::NoAssignedPops: return kNoRelay;
         default: return {};
     }
 }
 
-Words path_text(const QString& path) {
+LocalizedText path_text(const QString& path) {
     if (path == "direct" || path == "manual_direct") return kDirect;
     if (path == "relay" || path == "relay_tcp") return kRelay;
     return kPathProbing;
@@ -94,11 +95,12 @@ SessionStatusBar::SessionStatusBar(App& app)
     setObjectName("session-status-bar");
     setFixedHeight(kHeight);
     auto* const version = text("status-version");
-    version->say(Words("v" + app.start.app_version()));
-    auto* const line = box(row({dot_, 6, state_, further(pop_), 6, retry_, further(latency_), further(path_),
-                                further(encryption_), further(version)}));
-    constexpr int kEdge = 12 - Sideways::kRoom;
-    setLayout(row({stretched(new Sideways(line))}, {kEdge, 0, kEdge, 0}));
+    version->set_text(LocalizedText("v" + app.start.app_version()));
+    auto* const line =
+        make_widget(row({dot_, 6, state_, with_separator(pop_), 6, retry_, with_separator(latency_),
+                         with_separator(path_), with_separator(encryption_), with_separator(version)}));
+    constexpr int kEdge = 12 - HorizontalScrollArea::kMargin;
+    setLayout(row({stretched(new HorizontalScrollArea(line))}, {kEdge, 0, kEdge, 0}));
     connect(static_cast<InlineTextButton*>(retry_), &InlineTextButton::clicked, &app.account,
             &AccountSessionManager::probe_active_pop);
     connect(&status_, &SessionStatus::changed, this, &SessionStatusBar::refresh);
@@ -114,15 +116,16 @@ void SessionStatusBar::refresh() {
                                : pending ? MacStatusKind::Pending
                                          : MacStatusKind::Ok;
     dot_->set_kind(kind);
-    state_->say(kind == MacStatusKind::Ok ? kReady : kProbing);
-    const Words relay = relay_text(now);
-    pop_->say(relay);
+    state_->set_text(kind == MacStatusKind::Ok ? kReady : kProbing);
+    const LocalizedText relay = relay_text(now);
+    pop_->set_text(relay);
     pop_->parentWidget()->setVisible(!relay.empty());
     retry_->setVisible(failed);
-    latency_->say(now.pop_rtt_ms ? Words(kLatency, {QString::number(*now.pop_rtt_ms)}) : Words(kNoLatency));
-    if (now.connection_path) path_->say(path_text(*now.connection_path));
+    latency_->set_text(now.pop_rtt_ms ? LocalizedText(kLatency, {QString::number(*now.pop_rtt_ms)})
+                                      : LocalizedText(kNoLatency));
+    if (now.connection_path) path_->set_text(path_text(*now.connection_path));
     path_->parentWidget()->setVisible(now.connection_path.has_value());
-    if (now.crypto_suite) encryption_->say({kEncryption, {QString::fromStdString(*now.crypto_suite)}});
+    if (now.crypto_suite) encryption_->set_text({kEncryption, {QString::fromStdString(*now.crypto_suite)}});
     encryption_->parentWidget()->setVisible(now.crypto_suite.has_value());
 }
 

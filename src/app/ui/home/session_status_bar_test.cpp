@@ -20,7 +20,7 @@ TEST(SessionStatusBarTest, ShowsTheAppsStatusOrThatOfTheSession) {
         probe(bridge::PopProbeState::Failed, "未连接"));
     test.library.answer_always<call::quillomar_get_pop_rtt_ms>({});
     test.library.answer_always<call::quillomar_get_session_crypto>({});
-    test.app.stage.show(Page::Connect);
+    test.app.navigator.show(Page::Connect);
     const auto text = [&](const char* name) { return test.find<Label>(name)->text(); };
     EXPECT_TRUE(wait_until([&] { return text("status-pop") == "Not connected"; }));
     EXPECT_EQ(text("status-state"), "Probing…");
@@ -28,7 +28,7 @@ TEST(SessionStatusBarTest, ShowsTheAppsStatusOrThatOfTheSession) {
     EXPECT_FALSE(test.shows("status-path"));
     EXPECT_FALSE(test.shows("status-encryption"));
     EXPECT_TRUE(test.shows("status-retry"));
-    test.save_pictures("status-bar");
+    test.save_screenshots("status-bar");
 
     test.library.answer_always<call::connection_diagnostics_snapshot_json>(
         R"([{"timestamp_us":1,"event":"connect_success","fields":[{"name":"connection_path","value":"relay_tcp"}]}])");
@@ -38,7 +38,7 @@ TEST(SessionStatusBarTest, ShowsTheAppsStatusOrThatOfTheSession) {
     test.library.answer_always<call::session_pop_rtt_ms>(0);
     test.library.answer_always<call::session_crypto>("AES-256-GCM");
     test.open(4, "Studio");
-    test.app.stage.leave(Page::Sessions);
+    test.app.navigator.leave(Page::Sessions);
     EXPECT_TRUE(wait_until([&] { return text("status-pop") == "fra1"; }));
     EXPECT_EQ(text("status-state"), "Ready");
     EXPECT_EQ(text("status-latency"), "Relay 0 ms");
@@ -53,15 +53,15 @@ TEST(SessionStatusBarTest, ShowsAtOnceWhatAFailedConnectionHasMeasured) {
         probe(bridge::PopProbeState::Ready, "Frankfurt"));
     test.library.answer_always<call::quillomar_get_pop_rtt_ms>(7);
     test.library.answer_always<call::quillomar_get_session_crypto>({});
-    test.app.stage.show(Page::Connect);
+    test.app.navigator.show(Page::Connect);
     EXPECT_TRUE(wait_until([&] { return test.find<Label>("status-latency")->text() == "Relay 7 ms"; }));
     test.app.sessions.begin_connecting("office");
-    test.settle();
+    test.process_pending_events();
     test.library.answer_always<call::quillomar_get_pop_probe_status>(
         probe(bridge::PopProbeState::Failed, "未连接"));
     test.library.answer_always<call::quillomar_get_pop_rtt_ms>({});
     test.app.sessions.end_connecting("office");
-    test.settle();
+    test.process_pending_events();
     EXPECT_EQ(test.find<Label>("status-pop")->text(), "Not connected");
 }
 
@@ -71,7 +71,7 @@ TEST(SessionStatusBarTest, SaysOnceThatTheRelaysAreMeasured) {
         probe(bridge::PopProbeState::Probing, "探测中"));
     test.library.answer_always<call::quillomar_get_pop_rtt_ms>(12);
     test.library.answer_always<call::quillomar_get_session_crypto>({});
-    test.app.stage.show(Page::Connect);
+    test.app.navigator.show(Page::Connect);
     EXPECT_TRUE(wait_until([&] { return test.find<Label>("status-latency")->text() == "Relay 12 ms"; }));
     EXPECT_EQ(test.find<Label>("status-state")->text(), "Probing…");
     EXPECT_FALSE(test.shows("status-pop"));

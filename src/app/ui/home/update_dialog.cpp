@@ -44,7 +44,7 @@ void UpdateDialog::open(const RequiredUpdate::Prompt& prompt) {
     auto* const hint = new Label("update-hint", official_website_hint());
     hint->setHidden(link.verified);
     auto* const address = new CopyableValueRow("update-address", kDownload, link.url);
-    QWidget* const no_browser = box(column({new Label(kNoBrowser), 6, address}));
+    QWidget* const no_browser = make_widget(column({new Label(kNoBrowser), 6, address}));
     no_browser->hide();
     content_ = new QWidget;
     content_->setLayout(
@@ -59,7 +59,7 @@ void UpdateDialog::open(const RequiredUpdate::Prompt& prompt) {
     };
     DialogAction dismiss{.label = prompt.required ? kNotNow : kLater};
     if (prompt.back_to_sign_in)
-        dismiss = {.label = kBackToSignIn, .run = [this] { app_.account_questions.sign_out_here(); }};
+        dismiss = {.label = kBackToSignIn, .run = [this] { app_.account_dialogs.sign_out_here(); }};
 
     AppDialog dialog{.title = prompt.required ? kRequired : kAvailable,
                      .content = content_,

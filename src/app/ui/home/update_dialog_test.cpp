@@ -24,11 +24,11 @@ TEST(UpdateDialogTest, OpensTheDownloadOrShowsItsAddress) {
     update.offer({.result = kNewer, .required = false});
     EXPECT_EQ(test.find<Label>("update-message")->text(), "You are on 4.1.36; the latest version is 4.2.0.");
     EXPECT_FALSE(test.shows("update-address"));
-    test.save_pictures("update-available");
+    test.save_screenshots("update-available");
 
     test.click("dialog-primary");
     EXPECT_EQ(test.find<QLineEdit>("update-address")->text().toStdString(), kNewer.release_notes_url);
-    test.save_pictures("update-no-browser");
+    test.save_screenshots("update-no-browser");
 
     browser.take();
     test.click("dialog-primary");
@@ -42,10 +42,10 @@ TEST(UpdateDialogTest, StaysOpenIfTheUpdateIsRequired) {
     TestWindow test;
     RequiredUpdate& update = test.app.account.required_update;
     update.offer({});
-    test.save_pictures("update-required");
+    test.save_screenshots("update-required");
     test.click("dialog-primary");
     EXPECT_TRUE(wait_until([&] { return !browser.opened().empty(); }));
-    test.settle();
+    test.process_pending_events();
     EXPECT_TRUE(update.prompt());
 
     test.click("dialog-secondary");

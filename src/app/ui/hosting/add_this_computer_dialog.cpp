@@ -38,7 +38,7 @@ QFuture<bool> AddThisComputerDialog::open(QWidget* context, Registration& regist
 AddThisComputerDialog::AddThisComputerDialog(Registration& registration)
     : registration_(registration), code_(new MacTextField("host-registration-totp", {}, kMono)) {
     code_->set_label(kCode);
-    take_six_digits(code_);
+    accept_only_six_digits(code_);
     setFocusProxy(code_);
     setLayout(column({new Label(kWhy, kBody, &AppPalette::label_secondary), 16,
                       new Label(kCode, kSmall, &AppPalette::label_secondary), 4, new FormFieldFrame(code_)}));

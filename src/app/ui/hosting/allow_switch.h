@@ -12,7 +12,7 @@ namespace quillomar::app {
 class AllowSwitch : public AppSwitch {
     Q_OBJECT
  public:
-    AllowSwitch(const char* name, Words words, App& app);
+    AllowSwitch(const char* name, LocalizedText text, App& app);
 
  protected:
     void showEvent(QShowEvent* event) override;
@@ -23,7 +23,7 @@ class AllowSwitch : public AppSwitch {
 
     App& app_;
     /// Refreshes the state, because the service can also be installed and removed without the app.
-    QTimer look_;
+    QTimer refresh_timer_;
 };
 
 }  // namespace quillomar::app

@@ -3,7 +3,7 @@
 #include <QPainter>
 
 #include "app/core/trust/grant_texts.h"
-#include "app/ui/look/drawing.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 namespace {
@@ -26,14 +26,14 @@ constexpr Text kRequestNow{
 }  // namespace
 
 GrantExpiryBanner::GrantExpiryBanner()
-    : Pressable("home-grant-expiring", {}, kCardRadius),
+    : ClickableWidget("home-grant-expiring", {}, kCardRadius),
       icon_(new IconView("clock", 18)),
       title_(new Label({}, kStrong)),
       advice_(new Label({}, kCaption, &AppPalette::label_secondary)) {
     QSizePolicy policy(QSizePolicy::Preferred, QSizePolicy::Minimum);
     policy.setHeightForWidth(true);
     setSizePolicy(policy);
-    setLayout(row({Item(icon_).aligned(Qt::AlignTop), 10, stretched(column({title_, 3, advice_}))},
+    setLayout(row({LayoutItem(icon_).aligned(Qt::AlignTop), 10, stretched(column({title_, 3, advice_}))},
                   {12, 12, 12, 12}));
     hide();
 }
@@ -42,17 +42,18 @@ void GrantExpiryBanner::show_expiry(const GrantExpiry& expiry) {
     setHidden(expiry.kind == GrantExpiryKind::None);
     const bool lapsed = expiry.kind == GrantExpiryKind::Lapsed;
     setObjectName(lapsed ? "home-grant-lapsed" : "home-grant-expiring");
-    ink_ = lapsed ? &AppPalette::danger : &AppPalette::warning;
-    icon_->set_icon(lapsed ? "exclamation-circle" : "clock", ink_);
-    const Words title(lapsed ? kExpired : kExpires, {format_local_date_time_minutes(expiry.not_after)});
-    title_->say(title);
-    advice_->say({lapsed ? kRequestNow : kRequestLater, {portal_host_name()}});
-    say(title);  // for screen readers
+    colour_ = lapsed ? &AppPalette::danger : &AppPalette::warning;
+    icon_->set_icon(lapsed ? "exclamation-circle" : "clock", colour_);
+    const LocalizedText title(lapsed ? kExpired : kExpires,
+                              {format_local_date_time_minutes(expiry.not_after)});
+    title_->set_text(title);
+    advice_->set_text({lapsed ? kRequestNow : kRequestLater, {portal_host_name()}});
+    set_text(title);  // for screen readers
 }
 
 void GrantExpiryBanner::paintEvent(QPaintEvent*) {
     QPainter painter(this);
-    draw_tinted_box(painter, rect(), kCardRadius, ink_.now(), 0.1 + 0.06 * hover());
+    draw_tinted_box(painter, rect(), kCardRadius, colour_.now(), 0.1 + 0.06 * hover());
 }
 
 }  // namespace quillomar::app

@@ -1,15 +1,15 @@
 #pragma once
 
 #include "app/core/trust/device_grant.h"
+#include "app/ui/controls/clickable_widget.h"
+#include "app/ui/controls/common_widgets.h"
 #include "app/ui/controls/layout.h"
-#include "app/ui/controls/pressable.h"
-#include "app/ui/controls/small_parts.h"
 
 namespace quillomar::app {
 
 /// Warns the user if this device's permission to control others has expired or is about to. Otherwise, it is
 /// hidden. A click should open the page where the permission can be requested again.
-class GrantExpiryBanner : public Pressable {
+class GrantExpiryBanner : public ClickableWidget {
     Q_OBJECT
  public:
     GrantExpiryBanner();
@@ -22,7 +22,7 @@ class GrantExpiryBanner : public Pressable {
     void paintEvent(QPaintEvent* event) override;
 
  private:
-    Ink ink_ = &AppPalette::warning;
+    ThemeColor colour_ = &AppPalette::warning;
     IconView* const icon_;
     Label* const title_;
     Label* const advice_;

@@ -24,13 +24,13 @@ constexpr Text kAdvanced{u"Advanced", u"高级", u"進階"};
 constexpr Text kTechnicalId{u"Technical ID", u"技术标识", u"技術識別碼"};
 constexpr Text kUnavailable{u"Unavailable · %1", u"不可用 · %1", u"無法使用 · %1"};
 
-QWidget* identity_row(Words name, const std::vector<Item>& value) {
+QWidget* identity_row(LocalizedText name, const std::vector<LayoutItem>& value) {
     constexpr int kNameWidth = 116;
     auto* const label = new Label(std::move(name), kBody, &AppPalette::label_secondary);
     label->setFixedWidth(kNameWidth);
     QHBoxLayout* const content = row({label, 12}, {12, 6, 8, 6});
     add(*content, value);
-    QWidget* const line = box(content);
+    QWidget* const line = make_widget(content);
     line->setMinimumHeight(40);
     return line;
 }
@@ -47,7 +47,7 @@ HostIdentityPanel::HostIdentityPanel(App& app)
       technical_id_(new CopyableValueRow("identity-technical-host-id", kTechnicalId)),
       technical_row_(identity_row(kTechnicalId, {stretched(technical_state_), stretched(technical_id_)})) {
     technical_state_->set_lines(4);
-    auto* const host = new Label("identity-hostname", Words(QSysInfo::machineHostName()));
+    auto* const host = new Label("identity-hostname", LocalizedText(QSysInfo::machineHostName()));
     host->set_lines(2);
     setLayout(column({new GroupedSection(
         kThisDevice,
@@ -80,18 +80,18 @@ void HostIdentityPanel::refresh() {
 void HostIdentityPanel::show_access_id() {
     const ThisComputer& computer = app_.this_computer;
     const QString id = computer.hosts_loading() ? QString() : computer.access_id();
-    access_id_->say(Words(group_access_id(id).join(u' ')));
+    access_id_->set_text(LocalizedText(group_access_id(id).join(u' ')));
     access_id_->setVisible(!id.isEmpty());
     copy_access_id_->setVisible(!id.isEmpty());
     access_state_->setVisible(id.isEmpty());
     const bool never_hosted = computer.host_id().empty() && computer.identity_error().empty();
     const bool unregistered = !never_hosted && !computer.hosts_loading() && computer.hosts_error().empty();
     access_state_->setObjectName(unregistered ? "identity-unregistered" : "identity-access-state");
-    access_state_->set_ink(unregistered ? &AppPalette::danger : &AppPalette::label_secondary);
-    access_state_->say(never_hosted               ? Words(kNone)
-                       : unregistered             ? kNoAlias
-                       : computer.hosts_loading() ? kLoading
-                                                  : kAliasFailed);
+    access_state_->set_colour(unregistered ? &AppPalette::danger : &AppPalette::label_secondary);
+    access_state_->set_text(never_hosted               ? LocalizedText(kNone)
+                            : unregistered             ? kNoAlias
+                            : computer.hosts_loading() ? kLoading
+                                                       : kAliasFailed);
 }
 
 void HostIdentityPanel::show_technical_id() {
@@ -101,11 +101,11 @@ void HostIdentityPanel::show_technical_id() {
     technical_id_->set_value(id);
     technical_id_->setVisible(!id.isEmpty());
     technical_state_->setVisible(id.isEmpty());
-    technical_state_->set_ink(failed ? &AppPalette::danger : &AppPalette::label_secondary);
+    technical_state_->set_colour(failed ? &AppPalette::danger : &AppPalette::label_secondary);
     if (failed)
-        technical_state_->say({kUnavailable, {QString::fromStdString(computer.identity_error())}});
+        technical_state_->set_text({kUnavailable, {QString::fromStdString(computer.identity_error())}});
     else
-        technical_state_->say(computer.identity_loading() ? kLoading : kNone);
+        technical_state_->set_text(computer.identity_loading() ? kLoading : kNone);
 }
 
 }  // namespace quillomar::app

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "app/core/app/app.h"
+#include "app/ui/controls/common_widgets.h"
 #include "app/ui/controls/copy_button.h"
 #include "app/ui/controls/icon_button.h"
-#include "app/ui/controls/small_parts.h"
 
 namespace quillomar::app {
 

@@ -2,7 +2,7 @@
 
 #include <QPainter>
 
-#include "app/ui/look/drawing.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 namespace {
@@ -12,12 +12,12 @@ constexpr int kSign = 19;
 
 }  // namespace
 
-HostRow::HostRow(const char* name, const char* icon, Words title, Words subtitle)
-    : Pressable(name, title, kRadius),
+HostRow::HostRow(const char* name, const char* icon, LocalizedText title, LocalizedText subtitle)
+    : ClickableWidget(name, title, kRadius),
       icon_(new IconView(icon, kSign)),
       subtitle_(new Label({}, kCaption, &AppPalette::label_secondary)) {
     subtitle_->setObjectName(QString("%1-subtitle").arg(name));
-    subtitle_->say(std::move(subtitle));
+    subtitle_->set_text(std::move(subtitle));
     QSizePolicy policy(QSizePolicy::Preferred, QSizePolicy::Minimum);
     policy.setHeightForWidth(true);
     setSizePolicy(policy);

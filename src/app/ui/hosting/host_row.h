@@ -1,24 +1,24 @@
 #pragma once
 
+#include "app/ui/controls/clickable_widget.h"
+#include "app/ui/controls/common_widgets.h"
 #include "app/ui/controls/layout.h"
-#include "app/ui/controls/pressable.h"
-#include "app/ui/controls/small_parts.h"
 
 namespace quillomar::app {
 
 /// A row of the hosting page that can be pressed: an icon, a title, and an explanation in small text.
-class HostRow : public Pressable {
+class HostRow : public ClickableWidget {
     Q_OBJECT
  public:
-    HostRow(const char* name, const char* icon, Words title, Words subtitle = {});
+    HostRow(const char* name, const char* icon, LocalizedText title, LocalizedText subtitle = {});
 
-    void set_sign(const char* icon, Ink ink) { icon_->set_icon(icon, ink); }
+    void set_icon(const char* icon, ThemeColor colour) { icon_->set_icon(icon, colour); }
     /// Shows whether this is the selected one of several options. Screen readers report it, too.
     void set_chosen(bool chosen) {
         setCheckable(true);
         setChecked(chosen);
     }
-    void say_subtitle(Words words) { subtitle_->say(std::move(words)); }
+    void set_subtitle(LocalizedText text) { subtitle_->set_text(std::move(text)); }
 
     QSize sizeHint() const override { return layout()->sizeHint(); }
 

@@ -88,8 +88,8 @@ constexpr Text kWhatLogIs{u"Expand to view the helper service's live log (refres
 
 constexpr int kWidest = 620;
 
-Label* small_label(const char* name, Words words = {}) {
-    return new Label(name, std::move(words), kSmall, &AppPalette::label_secondary);
+Label* small_label(const char* name, LocalizedText text = {}) {
+    return new Label(name, std::move(text), kSmall, &AppPalette::label_secondary);
 }
 
 }  // namespace
@@ -114,20 +114,20 @@ HostSettingsPage::HostSettingsPage(App& app)
       permanent_password_(new HostRow("host-auth-password", "circle", kPermanent)),
       one_time_(new HostRow("host-auth-one-time", "circle", kOneTime)),
       issue_code_(new MacButton("host-issue-code", kIssueCode, MacButtonVariant::Accent)),
-      issue_row_(box(row({issue_code_, kStretch}, {8, 8, 8, 8}))),
+      issue_row_(make_widget(row({issue_code_, kStretch}, {8, 8, 8, 8}))),
       registration_(new RegistrationStatusRow(kIdentity, kEnableFirst)),
       register_(new MacButton("host-register", kRegister, MacButtonVariant::Accent)),
       log_toggle_(new HostRow("host-log-toggle", "chevron-right", kLog, kWhatLogIs)),
       log_(new DaemonLogBox) {
     auto* const bar = new TopBar("host-settings", kPage, {recheck_});
-    QWidget* const error_row = box(column({error_}, {0, 0, 0, 12}));
+    QWidget* const error_row = make_widget(column({error_}, {0, 0, 0, 12}));
     setLayout(column(
         {bar, stretched(new ScrollPage(
                   column({error_row, chips_, 12, make_allow_card(), 12, runtime_, 12, make_id_card(), 12,
                           make_auth_card(), 12, make_registration_card(), 12, make_log_section(), kStretch}),
                   kWidest))}));
 
-    connect(bar, &TopBar::back, this, [this] { app_.stage.leave(Page::HostSettings); });
+    connect(bar, &TopBar::back, this, [this] { app_.navigator.leave(Page::HostSettings); });
     connect(recheck_, &MacButton::clicked, &settings_, &HostSettings::refresh_host_settings);
     connect(qGuiApp, &QGuiApplication::applicationStateChanged, this, [this](Qt::ApplicationState state) {
         // The user may have granted them.
@@ -149,32 +149,32 @@ void HostSettingsPage::refresh() {
     refresh_auth();
     refresh_registration();
     const bool log_shown = settings_.daemon_log_expanded();
-    log_toggle_->set_sign(log_shown ? "chevron-down" : "chevron-right", &AppPalette::label_secondary);
+    log_toggle_->set_icon(log_shown ? "chevron-down" : "chevron-right", &AppPalette::label_secondary);
     const bool first_lines = log_->empty() && !settings_.log_lines().isEmpty();
-    if (log_shown && (log_->isHidden() || first_lines)) bring_into_sight(log_);
+    if (log_shown && (log_->isHidden() || first_lines)) ensure_visible(log_);
     log_->setVisible(log_shown);
     log_->set_lines(settings_.log_lines());
 }
 
 void HostSettingsPage::show_error() {
     const QString before = error_->text();
-    error_->say(settings_.error());
+    error_->set_text(settings_.error());
     error_->parentWidget()->setHidden(settings_.error().empty());
-    if (!settings_.error().empty() && error_->text() != before) bring_into_sight(error_);
+    if (!settings_.error().empty() && error_->text() != before) ensure_visible(error_);
 }
 
 // Remote control on or off
 
 QWidget* HostSettingsPage::make_allow_card() {
-    auto* const move_first =
-        new Label("host-translocated", is_app_translocated() ? Words(kMoveToApplications) : Words(), kStrong,
-                  &AppPalette::danger);
+    auto* const move_first = new Label(
+        "host-translocated", is_app_translocated() ? LocalizedText(kMoveToApplications) : LocalizedText(),
+        kStrong, &AppPalette::danger);
     connect(allowed_, &AllowSwitch::pressed, &settings_, [this] { settings_.set_error({}); });
     connect(&app_.this_computer, &ThisComputer::hosting_settled, &settings_,
             [this](bool, const HostHelperError* failure) {
                 if (failure) settings_.set_error(failure->text());
             });
-    QWidget* const place = box(row({allowed_}));
+    QWidget* const place = make_widget(row({allowed_}));
     place->setDisabled(is_app_translocated());
     return new Card(
         column({row({stretched(column({new Label(kAllow, kTitle), 4, service_state_})), 12, place}), 12,
@@ -185,12 +185,12 @@ void HostSettingsPage::refresh_service() {
     const HelperServiceStatus service = app_.this_computer.service().value_or(HelperServiceStatus());
     chips_->set_chips(host_status_chips(service, settings_.permissions()));
     if (!service.installed)
-        service_state_->say(kOff);
+        service_state_->set_text(kOff);
     else if (!service.running)
-        service_state_->say(kNotRunning);
+        service_state_->set_text(kNotRunning);
     else
-        service_state_->say(service.pid ? Words(kRunningAs, {QString::number(*service.pid)})
-                                        : Words(kRunning));
+        service_state_->set_text(service.pid ? LocalizedText(kRunningAs, {QString::number(*service.pid)})
+                                             : LocalizedText(kRunning));
 }
 
 // Access ID
@@ -200,7 +200,7 @@ QWidget* HostSettingsPage::make_id_card() {
         new MacButton("host-copy-access-id", kCopy, MacButtonVariant::Plain, MacButtonSize::Small, "files");
     connect(copy, &MacButton::clicked, this, [this] {
         copy_text(app_.this_computer.access_id());
-        app_.stage.tell(kIdCopied);
+        app_.navigator.show_notice(kIdCopied);
     });
     access_id_row_->setLayout(row({access_id_, 12, copy, kStretch}));
     return new Card(column({new Label(kAccessId, kTitle), 8, access_id_row_, host_id_, 4, id_hint_, 4,
@@ -210,11 +210,11 @@ QWidget* HostSettingsPage::make_id_card() {
 void HostSettingsPage::refresh_id() {
     const QString access_id = app_.this_computer.access_id();
     const QString host_id = QString::fromStdString(app_.this_computer.host_id());
-    access_id_->say(Words(group_access_id(access_id).join(u' ')));
+    access_id_->set_text(LocalizedText(group_access_id(access_id).join(u' ')));
     access_id_row_->setVisible(!access_id.isEmpty());
     host_id_->set_value(host_id);
     host_id_->setVisible(access_id.isEmpty() && !host_id.isEmpty());
-    id_hint_->say(!access_id.isEmpty() ? Words() : host_id.isEmpty() ? kNoId : kIdPending);
+    id_hint_->set_text(!access_id.isEmpty() ? LocalizedText() : host_id.isEmpty() ? kNoId : kIdPending);
 }
 
 // Authorization method
@@ -247,14 +247,14 @@ void HostSettingsPage::refresh_auth() {
         line->setVisible(auth.has_value());
         line->setEnabled(!busy);
         line->set_chosen(chosen(mode));
-        line->set_sign(chosen(mode) ? "record-circle" : "circle",
+        line->set_icon(chosen(mode) ? "record-circle" : "circle",
                        chosen(mode) ? &AppPalette::accent : &AppPalette::label_secondary);
     }
-    permanent_password_->say_subtitle(
+    permanent_password_->set_subtitle(
         chosen(Mode::PermanentPassword) && auth->password_set ? kPermanentSet : kPermanentMeans);
-    one_time_->say_subtitle(chosen(Mode::OneTime)
-                                ? Words(kOneTimeActive, {QString::number(auth->one_time_active)})
-                                : Words(kOneTimeMeans));
+    one_time_->set_subtitle(chosen(Mode::OneTime)
+                                ? LocalizedText(kOneTimeActive, {QString::number(auth->one_time_active)})
+                                : LocalizedText(kOneTimeMeans));
     issue_row_->setVisible(chosen(Mode::OneTime));
     issue_code_->set_busy(busy);
 }
@@ -275,13 +275,13 @@ QFuture<void> HostSettingsPage::issue_one_time_code() {
     const std::int64_t minutes =
         (issued->expires_at_ms - static_cast<std::int64_t>(base::unix_time_ms())) / 60'000;
     const QString secret = QString::fromStdString(issued->code);
-    keep_secret_here(secret);
+    keep_secret_local(secret);
     auto* const code = new CopyableValueRow("host-one-time-code", kCodeTitle, secret);
     auto* const meaning =
         new Label({kCodeMeans, {QString::number(minutes)}}, kBody, &AppPalette::label_secondary);
-    show_app_dialog(
-        this,
-        {.title = kCodeTitle, .content = box(column({code, 8, meaning})), .primary = {.label = kClose}});
+    show_app_dialog(this, {.title = kCodeTitle,
+                           .content = make_widget(column({code, 8, meaning})),
+                           .primary = {.label = kClose}});
 }
 
 // Account registration
@@ -289,7 +289,7 @@ QFuture<void> HostSettingsPage::issue_one_time_code() {
 QWidget* HostSettingsPage::make_registration_card() {
     connect(register_, &MacButton::clicked, this, &HostSettingsPage::register_host);
     return new Card(
-        column({new Label(kRegistration, kTitle), 10, registration_, box(column({14, register_}))}));
+        column({new Label(kRegistration, kTitle), 10, registration_, make_widget(column({14, register_}))}));
 }
 
 void HostSettingsPage::refresh_registration() {
@@ -299,7 +299,7 @@ void HostSettingsPage::refresh_registration() {
         host.state = HostRegistration::State::Idle;
     const bool signed_in = app_.account.session().has_value();
     registration_->show_registration(host);
-    register_->say(!signed_in ? kSignInFirst : host.needs_totp ? kEnterCode : kRegister);
+    register_->set_text(!signed_in ? kSignInFirst : host.needs_totp ? kEnterCode : kRegister);
     register_->parentWidget()->setHidden(host.state == HostRegistration::State::Registered);
     register_->set_ready(signed_in);
     register_->set_busy(host.state == HostRegistration::State::InProgress);

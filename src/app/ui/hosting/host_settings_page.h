@@ -5,7 +5,7 @@
 #include "app/ui/controls/mac_button.h"
 #include "app/ui/hosting/allow_switch.h"
 #include "app/ui/hosting/host_row.h"
-#include "app/ui/hosting/host_status_parts.h"
+#include "app/ui/hosting/host_status_widgets.h"
 
 namespace quillomar::app {
 

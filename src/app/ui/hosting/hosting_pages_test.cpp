@@ -60,7 +60,7 @@ esac)");
         std::filesystem::create_directories((home / ".quillomar" / name).parent_path());
         std::ofstream(home / ".quillomar" / name) << text;
     }
-    void be_host() {
+    void set_up_host() {
         write_state("host.key", "key");
         write_state("service", "\tstate = running\n\tpid = 4242\n");
         write_state("auth",
@@ -81,7 +81,7 @@ esac)");
     }
     void wait_until_idle() {
         ASSERT_TRUE(wait_until([&] { return !test.app.this_computer.busy(); }));
-        test.settle();
+        test.process_pending_events();
     }
     QString text(const char* name) { return test.find<QLabel>(name)->text(); }
     const std::filesystem::path home = std::getenv("HOME");
@@ -95,18 +95,18 @@ esac)");
 };
 
 TEST_F(HostingPagesTest, EnableRemoteControlOfThisComputer) {
-    test.app.stage.show(Page::Home);
-    test.app.stage.show(Page::HostSettings);
+    test.app.navigator.show(Page::Home);
+    test.app.navigator.show(Page::HostSettings);
     ASSERT_TRUE(wait_until([&] { return test.app.this_computer.service().has_value(); }));
     EXPECT_EQ(text("host-no-auth"), "Configurable after you allow this device to be controlled");
     EXPECT_FALSE(test.shows("host-error"));
     EXPECT_FALSE(test.find("host-register")->isEnabled());
-    test.save_pictures("host-off");
+    test.save_screenshots("host-off");
     test.click("host-allowed");
     wait_until_idle();
     EXPECT_TRUE(text("host-error").endsWith("please sign in first"));
     EXPECT_FALSE(test.find<AppSwitch>("host-allowed")->on());
-    test.save_pictures("host-refused");
+    test.save_screenshots("host-refused");
 
     sign_in();
     test.library.answer_always<call::client_identity_load>(identity());
@@ -126,19 +126,19 @@ TEST_F(HostingPagesTest, EnableRemoteControlOfThisComputer) {
     test.press(Qt::Key_Return);
     EXPECT_EQ(test.find<QLineEdit>("host-registration-totp")->text(), "1234")
         << "an incomplete code isn't sent";
-    test.save_pictures("host-code");
+    test.save_screenshots("host-code");
     test.type("host-registration-totp", "1234567");
     test.press(Qt::Key_Return);
     EXPECT_FALSE(test.find("dialog-secondary")->isEnabled());
     test.press(Qt::Key_Escape);
     test.library.answer<call::account_register_host_with_totp>({.error = {{{}, "totp_invalid", ""}}});
     ASSERT_TRUE(wait_until([&] { return test.find("dialog-secondary")->isEnabled(); }));
-    test.save_pictures("host-code-wrong");
+    test.save_screenshots("host-code-wrong");
     test.type("host-registration-totp", "654321");
     test.click("dialog-primary");
     test.library.answer<call::account_register_host_with_totp>({});
     ASSERT_TRUE(wait_until([&] { return !test.app.this_computer.access_id().isEmpty(); }));
-    test.settle();
+    test.process_pending_events();
     EXPECT_FALSE(test.shows("host-registration-totp"));
     EXPECT_EQ(text("host-registration-state"), "Registered ✓");
     EXPECT_EQ(text("device-display-id-value"), "384 192 07");
@@ -153,7 +153,7 @@ TEST_F(HostingPagesTest, EnableRemoteControlOfThisComputer) {
     test.click("host-recheck");
     EXPECT_FALSE(test.shows("host-error"));
     test.click("host-settings-back");
-    EXPECT_EQ(test.app.stage.pages(), std::vector{Page::Home});
+    EXPECT_EQ(test.app.navigator.pages(), std::vector{Page::Home});
 }
 
 TEST_F(HostingPagesTest, AskForTheCodeWhenTheUserReturnsToThePage) {
@@ -161,23 +161,23 @@ TEST_F(HostingPagesTest, AskForTheCodeWhenTheUserReturnsToThePage) {
     test.library.answer_always<call::client_identity_load>(identity());
     test.library.answer_always<call::account_register_host>(
         {.error = {{{}, "host_registration_totp_required", ""}}});
-    test.app.stage.show(Page::Home);
+    test.app.navigator.show(Page::Home);
     ASSERT_TRUE(wait_until([&] { return test.app.this_computer.service().has_value(); }));
     test.click("home-allow-remote-control");
-    test.app.stage.show(Page::Settings);
+    test.app.navigator.show(Page::Settings);
     ASSERT_TRUE(wait_until([&] { return test.app.registration.host().needs_totp; }));
     wait_until_idle();
     EXPECT_FALSE(test.shows("host-registration-totp"));
-    test.app.stage.leave(Page::Settings);
+    test.app.navigator.leave(Page::Settings);
     ASSERT_TRUE(wait_until([&] { return test.shows("host-registration-totp"); }));
     test.click("dialog-secondary");
-    EXPECT_EQ(test.find<StatusStrip>("home-notice")->items()[0].text.now(),
+    EXPECT_EQ(test.find<StatusStrip>("home-notice")->items()[0].text.to_string(),
               "Other computers can't connect to this one yet. Not enabled — needs your verification code");
-    test.save_pictures("this-device-needs-code");
+    test.save_screenshots("this-device-needs-code");
 }
 
 TEST_F(HostingPagesTest, ShowAuthorizationAndTheDaemonsStatus) {
-    be_host();
+    set_up_host();
     const auto now = std::to_string(base::unix_time_ms());
     write_state(
         "host_status.json",
@@ -192,26 +192,26 @@ TEST_F(HostingPagesTest, ShowAuthorizationAndTheDaemonsStatus) {
     write_state("logs/host.err.log", log);
     sign_in();
     test.library.answer_always<call::account_register_host>({});
-    test.app.stage.show(Page::HostSettings);
+    test.app.navigator.show(Page::HostSettings);
     ASSERT_TRUE(wait_until([&] { return !test.app.this_computer.access_id().isEmpty(); }));
     ASSERT_TRUE(wait_until([&] { return test.app.registration.host().state == HostState::Registered; }));
     ASSERT_TRUE(wait_until([&] {
         return test.find("host-chips")->accessibleName() ==
                "Running · 4242, Permissions missing: 2, Starts at login";
     }));
-    test.app.this_computer.take_account_hosts({});  // like before the registration
-    test.settle();
+    test.app.this_computer.update_account_hosts({});  // like before the registration
+    test.process_pending_events();
     EXPECT_EQ(text("device-display-id-value"), "384 192 07");
     EXPECT_EQ(text("host-trust"), "· epoch 12 · 3 controllers");
     EXPECT_EQ(text("host-uptime"), "uptime 1h 2m · 192.168.1.20:21230");
-    test.save_pictures("host-on");
+    test.save_screenshots("host-on");
     test.click("host-copy-access-id");
     EXPECT_EQ(copied_text(), "38419207");
 
     test.click("host-auth-password");
     test.type("host-password", "seven77");
     test.click("dialog-primary");
-    test.save_pictures("host-password");
+    test.save_screenshots("host-password");
     test.type("host-password", "eight888");
     test.type("host-password-again", "eight889");
     test.press(Qt::Key_Return);
@@ -226,17 +226,17 @@ TEST_F(HostingPagesTest, ShowAuthorizationAndTheDaemonsStatus) {
     EXPECT_EQ(text("host-auth-one-time-subtitle"), "Active one-time connection codes: 1 — issue below");
     test.click("host-issue-code");
     EXPECT_EQ(test.find<QLineEdit>("host-one-time-code")->text(), "K7QF9D2M");
-    test.save_pictures("host-one-time-code");
+    test.save_screenshots("host-one-time-code");
     test.click("dialog-primary");
 
     test.window.resize(1280, 1400);
     test.click("host-log-toggle");
     ASSERT_TRUE(wait_until([&] { return test.shows("host-log-lines"); }));
-    test.save_pictures("host-log");
+    test.save_screenshots("host-log");
     test.click("host-log-copy");
     EXPECT_TRUE(copied_text().endsWith("heartbeat 40 answered after 18 ms"));
     test.window.resize(400, 1400);
-    test.save_pictures("host-narrow");
+    test.save_screenshots("host-narrow");
 }
 
 TEST_F(HostingPagesTest, GivesTheDaemonTimeForItsRelaysAndControllers) {
@@ -262,25 +262,25 @@ TEST_F(HostingPagesTest, GivesTheDaemonTimeForItsRelaysAndControllers) {
 }
 
 TEST_F(HostingPagesTest, ShowTheAccessIdOnTheHomePage) {
-    test.app.stage.show(Page::Home);
+    test.app.navigator.show(Page::Home);
     ASSERT_TRUE(wait_until([&] { return test.app.this_computer.service().has_value(); }));
     EXPECT_TRUE(test.shows("home-no-access-id"));
     EXPECT_EQ(text("home-password-status"), "Not set");
-    test.save_pictures("this-device-off");
+    test.save_screenshots("this-device-off");
     test.click("home-allow-remote-control");
     wait_until_idle();
-    ASSERT_TRUE(test.app.stage.notice());
-    EXPECT_TRUE(test.app.stage.notice()->text.now().endsWith("please sign in first"));
-    test.app.stage.dismiss_notice();
+    ASSERT_TRUE(test.app.navigator.notice());
+    EXPECT_TRUE(test.app.navigator.notice()->text.to_string().endsWith("please sign in first"));
+    test.app.navigator.dismiss_notice();
 
     sign_in();
     ASSERT_TRUE(wait_until([&] { return test.app.registration.host().state == HostState::Unavailable; }));
-    be_host();  // like on the command line, which doesn't register the computer
+    set_up_host();  // like on the command line, which doesn't register the computer
     auto* const allowed = test.find<AppSwitch>("home-allow-remote-control");
     ASSERT_TRUE(wait_until([&] { return allowed->on(); })) << "the state is checked periodically";
-    test.app.stage.show(Page::HostSettings);
+    test.app.navigator.show(Page::HostSettings);
     ASSERT_TRUE(wait_until([&] { return text("host-registration-state") == "Not registered"; }));
-    test.app.stage.leave(Page::HostSettings);
+    test.app.navigator.leave(Page::HostSettings);
     test.click("home-allow-remote-control");
     wait_until_idle();
     EXPECT_FALSE(allowed->on());
@@ -289,7 +289,7 @@ TEST_F(HostingPagesTest, ShowTheAccessIdOnTheHomePage) {
     ASSERT_TRUE(wait_until([&] { return test.shows("home-access-id"); }));
     wait_until([&] { return test.app.this_computer.auth().has_value(); });
     result(test.app.device_list.load_device_list());
-    test.settle();
+    test.process_pending_events();
     EXPECT_EQ(test.find("home-access-id")->accessibleName(), "384 192 07");
     EXPECT_EQ(text("home-technical-id"), "c04f9a17…3be2");
     EXPECT_TRUE(allowed->on());
@@ -298,25 +298,25 @@ TEST_F(HostingPagesTest, ShowTheAccessIdOnTheHomePage) {
                                         R"(,"host_version":"4.1.36","bind_addr":"","pops":[],)"
                                         R"("trust":{"verified":true,"epoch":12,"controllers":3}})");
     EXPECT_TRUE(wait_until([&] { return text("home-trust-strip") == "Authorized controllers: 3"; }));
-    test.save_pictures("this-device-on");
+    test.save_screenshots("this-device-on");
     test.click("home-access-id-copy");
     EXPECT_EQ(copied_text(), "38419207");
     test.click("home-password-eye");
     EXPECT_EQ(text("home-password-status"), "Configured");
     test.click("home-unattended-access");
-    EXPECT_EQ(test.app.stage.pages().back(), Page::HostSettings);
+    EXPECT_EQ(test.app.navigator.pages().back(), Page::HostSettings);
 }
 
 TEST_F(HostingPagesTest, ShowTheIdentityWithoutASignIn) {
-    test.app.stage.show(Page::Connect);
+    test.app.navigator.show(Page::Connect);
     EXPECT_EQ(text("identity-access-state"), "—");
     test.click("identity-advanced-toggle");
     EXPECT_EQ(text("identity-technical-state"), "—") << "a computer that was never a host shows no error";
     test.library.answer_always<call::client_identity_load>(identity());
     result(test.app.this_computer.load_host_alias());
-    test.settle();
+    test.process_pending_events();
     EXPECT_EQ(text("identity-unregistered"), "No access ID yet · register this device again");
-    test.save_pictures("identity");
+    test.save_screenshots("identity");
     test.click("identity-technical-host-id-copy");
     EXPECT_EQ(copied_text().toStdString(), kHostId);
 }
@@ -330,10 +330,10 @@ TEST_F(HostingPagesTest, WarnOfAnExpiringGrant) {
     banner->show_expiry({.kind = GrantExpiryKind::Expiring, .not_after = day});
     banner->setGeometry(20, 20, 520, banner->heightForWidth(520));
     EXPECT_TRUE(test.shows("home-grant-expiring"));
-    test.save_pictures("grant-expiring");
+    test.save_screenshots("grant-expiring");
     banner->show_expiry({.kind = GrantExpiryKind::Lapsed, .not_after = day});
     EXPECT_TRUE(test.shows("home-grant-lapsed"));
-    test.save_pictures("grant-lapsed");
+    test.save_screenshots("grant-lapsed");
 }
 
 }  // namespace

@@ -20,7 +20,7 @@ constexpr Text kTooShort{u"Password must be at least 8 characters", u"密码至�
                          u"密碼至少需要 8 個字元"};
 constexpr Text kDifferent{u"Passwords do not match", u"两次输入的密码不一致", u"兩次輸入的密碼不一致"};
 
-constexpr qsizetype kShortest = 8;
+constexpr qsizetype kMinLength = 8;
 
 }  // namespace
 
@@ -45,11 +45,11 @@ PermanentPasswordDialog::PermanentPasswordDialog()
         column({new Label(kWhat, kBody, &AppPalette::label_secondary), 16,
                 new Label(kPassword, kSmall, &AppPalette::label_secondary), 4, new FormFieldFrame(password_),
                 12, new Label(kAgain, kSmall, &AppPalette::label_secondary), 4, again_}));
-    tab_past_eyes({password_, again_});
+    set_password_tab_order({password_, again_});
 }
 
 void PermanentPasswordDialog::submit() {
-    if (password_->text().size() < kShortest) return password_->set_error(kTooShort);
+    if (password_->text().size() < kMinLength) return password_->set_error(kTooShort);
     if (password_->text() != again_->text()) return password_->set_error(kDifferent);
     close_layer(this, password_->text());
 }

@@ -10,7 +10,7 @@
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/mac_button.h"
 #include "app/ui/hosting/add_this_computer_dialog.h"
-#include "app/ui/look/drawing.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 namespace {
@@ -38,7 +38,7 @@ constexpr Text kManage{u"Manage", u"管理", u"管理"};
 /// A row with a label on the left and its value on the right, above a line.
 class PanelRow : public QWidget {
  public:
-    PanelRow(Words name, const std::vector<Item>& value) {
+    PanelRow(LocalizedText name, const std::vector<LayoutItem>& value) {
         constexpr int kHeight = 42;
         QHBoxLayout* const content =
             row({new Label(std::move(name), kBody, &AppPalette::label_secondary), 12});
@@ -55,7 +55,7 @@ class PanelRow : public QWidget {
     }
 };
 
-Label* value_label(const char* name, const Type& type = kBody) {
+Label* value_label(const char* name, const TextStyle& type = kBody) {
     auto* const label = new Label(name, {}, type);
     label->setAlignment(Qt::AlignRight);
     label->set_lines(1);
@@ -91,15 +91,15 @@ class ThisDevicePanel::AccessId : public QWidget {
         double x = 0;
         for (qsizetype i = 0; i < groups_.size(); ++i) {
             const double group = text_width(groups_[i], kDigits);
-            const AppPalette& look = app_palette();
+            const AppPalette& theme = app_palette();
             draw_text(painter, QRectF(x, 0, group + 1, height()), groups_[i], kDigits,
-                      i == 1 ? look.accent : look.label_primary);
+                      i == 1 ? theme.accent : theme.label_primary);
             x += group + kGap;
         }
     }
 
  private:
-    static constexpr Type kDigits{40, kSemibold, true};
+    static constexpr TextStyle kDigits{40, kSemibold, true};
     static constexpr double kGap = 18;
 
     QStringList groups_;
@@ -109,24 +109,24 @@ ThisDevicePanel::ThisDevicePanel(App& app)
     : app_(app),
       grant_(new GrantExpiryBanner),
       access_id_(new AccessId),
-      reach_(new QWidget),
-      no_reach_(new QWidget),
+      access_id_row_(new QWidget),
+      no_access_id_row_(new QWidget),
       password_(value_label("home-password-status")),
       eye_(new IconButton("home-password-eye", "eye", kShowStatus)),
       unattended_(new AppSwitch("home-unattended-access", kUnattended)),
       technical_id_(value_label("home-technical-id", kMono)),
       trust_(new Label("home-trust-strip", {}, kCaption, &AppPalette::label_secondary)) {
     auto* const copy = new CopyIconButton("home-access-id-copy");
-    reach_->setLayout(row({stretched(access_id_), 12, copy}));
+    access_id_row_->setLayout(row({stretched(access_id_), 12, copy}));
     auto* const set_up =
         new MacButton("home-host-set-up", kSetUp, MacButtonVariant::Secondary, MacButtonSize::Small);
-    no_reach_->setLayout(
+    no_access_id_row_->setLayout(
         row({stretched(new Label("home-no-access-id", kNoAccessId, kBody, &AppPalette::label_secondary)), 12,
              set_up}));
     auto* const update_password = new IconButton("home-password-update", "arrow-clockwise", kUpdatePassword);
     auto* const allowed = new AllowSwitch("home-allow-remote-control", kAllow, app);
     auto* const host = value_label("home-host-name");
-    host->say(Words(QSysInfo::machineHostName()));
+    host->set_text(LocalizedText(QSysInfo::machineHostName()));
     auto* const manage =
         new MacButton("home-trust-manage", kManage, MacButtonVariant::Plain, MacButtonSize::Small);
 
@@ -135,7 +135,7 @@ ThisDevicePanel::ThisDevicePanel(App& app)
         12,
         grant_,
         14,
-        box(column({reach_, no_reach_})),
+        make_widget(column({access_id_row_, no_access_id_row_})),
         10,
         new PanelRow(kPassword, {stretched(password_), 8, eye_, 4, update_password}),
         new PanelRow(kAllow, {kStretch, allowed}),
@@ -146,16 +146,16 @@ ThisDevicePanel::ThisDevicePanel(App& app)
         row({stretched(trust_), 12, manage}),
     }))}));
 
-    connect(grant_, &Pressable::clicked, this, [this] { app_.stage.show(Page::TrustCenter); });
-    connect(manage, &MacButton::clicked, this, [this] { app_.stage.show(Page::TrustCenter); });
+    connect(grant_, &ClickableWidget::clicked, this, [this] { app_.navigator.show(Page::TrustCenter); });
+    connect(manage, &MacButton::clicked, this, [this] { app_.navigator.show(Page::TrustCenter); });
     connect(copy, &CopyIconButton::clicked, this,
             [this, copy] { copy->copy(app_.this_computer.access_id()); });
     connect(set_up, &MacButton::clicked, this, &ThisDevicePanel::open_host_settings);
     connect(update_password, &IconButton::clicked, this, &ThisDevicePanel::open_host_settings);
-    connect(unattended_, &AppSwitch::wanted, this, &ThisDevicePanel::open_host_settings);
+    connect(unattended_, &AppSwitch::toggle_requested, this, &ThisDevicePanel::open_host_settings);
     connect(&app.this_computer, &ThisComputer::hosting_settled, this, &ThisDevicePanel::hosting_settled);
     connect(&app.registration, &Registration::changed, this, &ThisDevicePanel::ask_for_code);
-    connect(&app.stage, &Stage::changed, this, &ThisDevicePanel::ask_for_code);
+    connect(&app.navigator, &Navigator::changed, this, &ThisDevicePanel::ask_for_code);
     connect(eye_, &IconButton::clicked, this, [this] {
         show_password_status_ = !show_password_status_;
         refresh_password();
@@ -173,38 +173,39 @@ void ThisDevicePanel::refresh() {
     const QString id = computer.access_id();
     grant_->show_expiry(app_.trust_center.home_grant_expiry());
     access_id_->set_id(id);
-    reach_->setVisible(!id.isEmpty());
-    no_reach_->setVisible(id.isEmpty());
+    access_id_row_->setVisible(!id.isEmpty());
+    no_access_id_row_->setVisible(id.isEmpty());
     refresh_password();
     unattended_->set_on(auth && auth->mode == HostAuthModeOption::PermanentPassword);
-    technical_id_->say(Words(short_technical_id(QString::fromStdString(computer.host_id()))));
+    technical_id_->set_text(LocalizedText(short_technical_id(QString::fromStdString(computer.host_id()))));
     const auto& controllers = computer.authorized_controllers();
-    trust_->say(controllers ? Words(kControllers, {QString::number(*controllers)}) : Words());
+    trust_->set_text(controllers ? LocalizedText(kControllers, {QString::number(*controllers)})
+                                 : LocalizedText());
 }
 
 void ThisDevicePanel::hosting_settled(bool on, const HostHelperError* failure) {
-    code_wanted_ = on && !failure;
+    code_prompt_pending_ = on && !failure;
     ask_for_code();
     if (!failure) return;
     log_error("host", "allow remote control failed",
-              failure->detail.empty() ? failure->text().now().toStdString() : failure->detail);
-    if (app_.stage.pages().back() != Page::HostSettings)  // that page shows the error itself
-        app_.stage.tell(Notice{.text = failure->text(), .time = std::chrono::seconds(10)});
+              failure->detail.empty() ? failure->text().to_string().toStdString() : failure->detail);
+    if (app_.navigator.pages().back() != Page::HostSettings)  // that page shows the error itself
+        app_.navigator.show_notice(Notice{.text = failure->text(), .time = std::chrono::seconds(10)});
 }
 
 void ThisDevicePanel::ask_for_code() {
-    const Page page = app_.stage.pages().back();
+    const Page page = app_.navigator.pages().back();
     const HostRegistration& host = app_.registration.host();
     const bool is_needed = host.state == HostRegistration::State::Failed && host.needs_totp;
-    if (!code_wanted_ || !is_needed || (page != Page::Home && page != Page::HostSettings)) return;
-    code_wanted_ = false;
+    if (!code_prompt_pending_ || !is_needed || (page != Page::Home && page != Page::HostSettings)) return;
+    code_prompt_pending_ = false;
     AddThisComputerDialog::open(this, app_.registration);
 }
 
 void ThisDevicePanel::refresh_password() {
     const auto& auth = app_.this_computer.auth();
     const bool is_set = auth && auth->password_set;
-    password_->say(!is_set ? kNotSet : show_password_status_ ? kConfigured : kHidden);
+    password_->set_text(!is_set ? kNotSet : show_password_status_ ? kConfigured : kHidden);
     eye_->setEnabled(is_set);
     eye_->set_icon(show_password_status_ ? "eye-slash" : "eye");
 }

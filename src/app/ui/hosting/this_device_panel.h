@@ -27,18 +27,18 @@ class ThisDevicePanel : public QWidget {
     /// allowed. Does so only on the home page and the hosting page: elsewhere, a session may have the
     /// keyboard.
     void ask_for_code();
-    void open_host_settings() { app_.stage.show(Page::HostSettings); }
+    void open_host_settings() { app_.navigator.show(Page::HostSettings); }
 
     App& app_;
     GrantExpiryBanner* const grant_;
     AccessId* const access_id_;
-    QWidget* const reach_;     ///< access ID and its copy button
-    QWidget* const no_reach_;  ///< shown instead while there is no access ID
+    QWidget* const access_id_row_;     ///< access ID and its copy button
+    QWidget* const no_access_id_row_;  ///< shown instead while there is no access ID
     Label* const password_;
     IconButton* const eye_;
     bool show_password_status_ = false;
     /// True after the user has allowed remote control, until the dialog for the code has been shown.
-    bool code_wanted_ = false;
+    bool code_prompt_pending_ = false;
     AppSwitch* const unattended_;
     Label* const technical_id_;
     Label* const trust_;

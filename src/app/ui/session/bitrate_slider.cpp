@@ -4,8 +4,8 @@
 #include <QPainter>
 
 #include "app/ui/controls/focus_glow.h"
-#include "app/ui/look/drawing.h"
 #include "app/ui/session/toolbar_button.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 namespace {
@@ -16,9 +16,9 @@ constexpr double kValue = 44;  // width of the number at the right end
 
 }  // namespace
 
-BitrateSlider::BitrateSlider(const char* name, const Words& label) {
+BitrateSlider::BitrateSlider(const char* name, const LocalizedText& label) {
     setObjectName(name);
-    setAccessibleName(label.now());
+    setAccessibleName(label.to_string());
     setRange(10, 30);  // in steps of kStep
     setFocusPolicy(Qt::TabFocus);
     setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
@@ -27,8 +27,8 @@ BitrateSlider::BitrateSlider(const char* name, const Words& label) {
     connect(this, &QAbstractSlider::valueChanged, this, [this](int steps) {
         factor_ = steps * kStep;
         update();
-        Q_EMIT dragged(factor_);
-        if (!isSliderDown()) Q_EMIT settled();  // changed with the keyboard or the mouse wheel
+        Q_EMIT factor_changed(factor_);
+        if (!isSliderDown()) Q_EMIT factor_committed();  // changed with the keyboard or the mouse wheel
     });
 }
 
@@ -57,7 +57,7 @@ void BitrateSlider::mouseMoveEvent(QMouseEvent* event) {
 
 void BitrateSlider::mouseReleaseEvent(QMouseEvent*) {
     setSliderDown(false);
-    Q_EMIT settled();
+    Q_EMIT factor_committed();
 }
 
 void BitrateSlider::paintEvent(QPaintEvent*) {
@@ -71,7 +71,7 @@ void BitrateSlider::paintEvent(QPaintEvent*) {
     draw_box(painter, QRectF(line.topLeft(), QPointF(knob, line.bottom())), kGroove / 2, kMediaAccent);
     draw_box(painter, QRectF(knob - kKnob / 2, middle - kKnob / 2, kKnob, kKnob), kKnob / 2, Qt::white);
     draw_text(painter, QRectF(width() - kValue, 0, kValue, height()),
-              u"× "_qs + QString::number(factor_, 'f', 2), {11, 400, true}, kMediaInk, Qt::AlignRight);
+              u"× "_qs + QString::number(factor_, 'f', 2), {11, 400, true}, kMediaForeground, Qt::AlignRight);
 }
 
 }  // namespace quillomar::app

@@ -2,16 +2,16 @@
 
 #include <QAbstractSlider>
 
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 
 namespace quillomar::app {
 
-/// Lets the user choose a factor from 0.5 to 1.5. Emits `dragged()` for each step, and `settled()` at the
-/// end.
+/// Lets the user choose a factor from 0.5 to 1.5. Emits `factor_changed()` for each step, and
+/// `factor_committed()` at the end.
 class BitrateSlider : public QAbstractSlider {
     Q_OBJECT
  public:
-    BitrateSlider(const char* name, const Words& label);
+    BitrateSlider(const char* name, const LocalizedText& label);
 
     /// Shows the actual factor.
     void set_factor(double factor);
@@ -19,8 +19,8 @@ class BitrateSlider : public QAbstractSlider {
     QSize sizeHint() const override { return {200, 24}; }
 
  Q_SIGNALS:
-    void dragged(double factor);
-    void settled();
+    void factor_changed(double factor);
+    void factor_committed();
 
  protected:
     void mousePressEvent(QMouseEvent* event) override;

@@ -15,7 +15,7 @@ class DiagnosticsOverlay : public QWidget {
     DiagnosticsOverlay(QWidget* picture, const RemoteSession& session);
 
     /// The overlay stays hidden until there are statistics.
-    void set_wanted(bool wanted);
+    void set_requested(bool requested);
 
  protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
@@ -26,7 +26,7 @@ class DiagnosticsOverlay : public QWidget {
     void refresh();
 
     const RemoteSession& session_;
-    bool wanted_ = false;
+    bool requested_ = false;
     QPixmap drawn_;
 };
 

@@ -3,12 +3,12 @@
 #include <QTimer>
 
 #include "app/core/common/common_texts.h"
+#include "app/ui/controls/common_widgets.h"
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/icon_button.h"
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/mac_button.h"
-#include "app/ui/controls/small_parts.h"
 
 namespace quillomar::app {
 namespace {
@@ -17,7 +17,7 @@ constexpr Text kEnded{u"The session with %1 has ended", u"与 %1 的会话已结
 constexpr Text kConnectAgain{u"Connect again", u"重新连接", u"重新連線"};
 constexpr Text kDismiss{u"Dismiss", u"关闭提示", u"關閉提示"};
 
-constexpr int kBetween = 14;
+constexpr int kSpacing = 14;
 
 class EndedSessionCard : public Card {
  public:
@@ -32,10 +32,10 @@ class EndedSessionCard : public Card {
         auto* const title = new Label("ended-session-title", {kEnded, {ended.label}}, kStrong);
         auto* const reason =
             new Label("ended-session-reason", ended.reason, kBody, &AppPalette::label_secondary);
-        const Item icon = new IconView("exclamation-triangle", 16, &AppPalette::warning);
+        const LayoutItem icon = new IconView("exclamation-triangle", 16, &AppPalette::warning);
         add(*static_cast<QVBoxLayout*>(layout()),
             {row({icon.aligned(Qt::AlignTop), 10, stretched(column({title, 3, reason})), 12,
-                  Item(dismiss).aligned(Qt::AlignTop)}),
+                  LayoutItem(dismiss).aligned(Qt::AlignTop)}),
              10, row({8, connect_, 8, details, kStretch}, {18, 0, 0, 0})});
         details->setVisible(!ended.details.isEmpty());
         connect_->setVisible(ended.refused_until.hasExpired());
@@ -44,7 +44,7 @@ class EndedSessionCard : public Card {
 
         connect(connect_, &MacButton::clicked, this, [this, ended] { app_.connector.connect_again(ended); });
         connect(details, &MacButton::clicked, this,
-                [this, text = ended.details] { app_.stage.ask({.details = text}); });
+                [this, text = ended.details] { app_.navigator.ask({.details = text}); });
         connect(dismiss, &IconButton::clicked, this, [this] { app_.sessions.dismiss_ended(target_); });
         connect(&app.sessions, &SessionRegistry::changed, this, &EndedSessionCard::refresh);
         refresh();
@@ -77,7 +77,7 @@ void EndedSessionsPanel::refresh() {
     for (const EndedSession& ended : all) {
         QWidget*& card = cards_[ended.target];
         if (card) continue;
-        card = box(column({new EndedSessionCard(app_, ended)}, {0, 0, 0, kBetween}));
+        card = make_widget(column({new EndedSessionCard(app_, ended)}, {0, 0, 0, kSpacing}));
         layout()->addWidget(card);
     }
 }

@@ -24,17 +24,17 @@ class EndedSessionsPanelTest : public ::testing::Test {
     }
     void end(std::int64_t tab) {
         test.app.sessions.remove_ended_session(tab, kWhy, "session/rendezvous: host refused");
-        test.app.stage.show(Page::Home);
+        test.app.navigator.show(Page::Home);
     }
 
     /// Sends a key event like those from the X server. A session ignores events without a key code.
-    void type_a() {
+    void press_a() {
         constexpr quint32 kA = 30 + 8;
         QKeyEvent event(QEvent::KeyPress, Qt::Key_A, {}, kA, 0, 0, "a");
         QApplication::sendEvent(QApplication::focusWidget(), &event);
-        test.settle();
+        test.process_pending_events();
     }
-    std::size_t sent_keys() const { return test.library.asked<call::session_send_input_event>().size(); }
+    std::size_t sent_keys() const { return test.library.calls<call::session_send_input_event>().size(); }
 
     SessionWindow test;
 };
@@ -42,12 +42,12 @@ class EndedSessionsPanelTest : public ::testing::Test {
 TEST_F(EndedSessionsPanelTest, IgnoresKeysRightAfterASessionHasEnded) {
     end(2);
     const std::size_t before = sent_keys();
-    type_a();
+    press_a();
     for (const Qt::Key key : {Qt::Key_1, Qt::Key_Tab, Qt::Key_Space, Qt::Key_Tab, Qt::Key_Return})
         test.press(key);
     EXPECT_EQ(sent_keys(), before);
     EXPECT_EQ(QApplication::focusWidget(), &test.window);
-    EXPECT_EQ(test.app.stage.pages(), std::vector{Page::Home});
+    EXPECT_EQ(test.app.navigator.pages(), std::vector{Page::Home});
 
     EXPECT_TRUE(wait_until([&] {
         QTest::qWait(1100);
@@ -59,28 +59,28 @@ TEST_F(EndedSessionsPanelTest, IgnoresKeysRightAfterASessionHasEnded) {
 TEST_F(EndedSessionsPanelTest, KeysDontReachANewlyOpenedSession) {
     test.click("session-tab-2");
     test.find("remote-video")->setFocus();
-    type_a();
+    press_a();
     const std::size_t before = sent_keys();
     EXPECT_GT(before, 0);
     test.app.sessions.open_session_tab({.session = 3, .label = "Server", .target = "Server"});
-    test.settle();
+    test.process_pending_events();
     const std::size_t released = sent_keys();
-    type_a();
+    press_a();
     EXPECT_EQ(sent_keys(), released);
 }
 
 TEST_F(EndedSessionsPanelTest, WhatIsTypedIntoASessionDoesntAnswerAQuestion) {
     test.click("session-tab-2");
-    test.app.stage.ask({.title = kWhy, .text = kWhy, .yes = kWhy});
-    test.settle();
+    test.app.navigator.ask({.title = kWhy, .text = kWhy, .yes = kWhy});
+    test.process_pending_events();
     test.press(Qt::Key_Return);
-    EXPECT_NE(test.app.stage.question(), nullptr);
+    EXPECT_NE(test.app.navigator.question(), nullptr);
 }
 
 TEST_F(EndedSessionsPanelTest, WhatIsTypedIntoASessionDoesntReachTheSignInPage) {
     test.click("session-tab-2");
     Q_EMIT test.app.account.signed_out();
-    test.settle();
+    test.process_pending_events();
     test.press(Qt::Key_A);
     EXPECT_EQ(test.find<QLineEdit>("email-field")->text(), "");
 }
@@ -88,37 +88,37 @@ TEST_F(EndedSessionsPanelTest, WhatIsTypedIntoASessionDoesntReachTheSignInPage) 
 TEST_F(EndedSessionsPanelTest, WhatIsTypedOnAnotherPageDoesntReachASessionThatOpens) {
     std::int64_t session = 3;
     for (const Page page : {Page::Home, Page::Settings}) {
-        test.app.stage.show(Page::Home);
-        test.app.stage.show(page);
+        test.app.navigator.show(Page::Home);
+        test.app.navigator.show(page);
         const QString name = QString::number(session);
         test.app.sessions.open_session_tab({.session = session++, .label = name, .target = name});
-        test.app.stage.show(Page::Sessions);
+        test.app.navigator.show(Page::Sessions);
         test.find("remote-video")->setFocus();
         const std::size_t before = sent_keys();
-        type_a();
+        press_a();
         EXPECT_EQ(sent_keys(), before);
     }
 }
 
 TEST_F(EndedSessionsPanelTest, KeysWorkAtOnceInWhatTheUserHasOpened) {
-    test.app.stage.show(Page::Home);
+    test.app.navigator.show(Page::Home);
     test.click("rail-sessions");
     test.find("remote-video")->setFocus();
     const std::size_t before = sent_keys();
-    type_a();
+    press_a();
     EXPECT_GT(sent_keys(), before);
 
     test.click("sessions-home");
     test.find("rail-settings")->setFocus();
     test.press(Qt::Key_Space);
-    EXPECT_EQ(test.app.stage.pages().back(), Page::Settings);
+    EXPECT_EQ(test.app.navigator.pages().back(), Page::Settings);
     test.press(Qt::Key_Tab);
     EXPECT_NE(QApplication::focusWidget(), &test.window);
 }
 
 TEST_F(EndedSessionsPanelTest, OffersToConnectAgainOnceTheComputerAcceptsIt) {
     test.app.sessions.remove_ended_session(2, kWhy, "", std::chrono::milliseconds(300));
-    test.app.stage.show(Page::Home);
+    test.app.navigator.show(Page::Home);
     EXPECT_TRUE(test.shows("ended-session"));
     EXPECT_FALSE(test.shows("ended-session-connect"));
     EXPECT_TRUE(wait_until([&] { return test.shows("ended-session-connect"); }));
@@ -128,10 +128,10 @@ TEST_F(EndedSessionsPanelTest, SaysWhichSessionHasEndedUntilItIsDismissed) {
     end(2);
     end(1);
     EXPECT_EQ(test.find<Label>("ended-session-reason")->text(), kWhy.english);
-    test.save_pictures("home-ended-sessions");
+    test.save_screenshots("home-ended-sessions");
     test.click("ended-session-details");
-    EXPECT_EQ(test.app.stage.question()->details, "session/rendezvous: host refused");
-    test.app.stage.answer(false);
+    EXPECT_EQ(test.app.navigator.question()->details, "session/rendezvous: host refused");
+    test.app.navigator.answer(false);
     for (int left = 2; left > 0; --left) {
         EXPECT_EQ(test.app.sessions.ended().size(), left);
         test.click("ended-session-dismiss");

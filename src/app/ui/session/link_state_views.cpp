@@ -6,15 +6,15 @@
 #include <utility>
 
 #include "app/core/session/session_figures.h"
-#include "app/ui/look/drawing.h"
 #include "app/ui/session/toolbar_button.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 namespace {
 
 constexpr double kDot = 6;
-constexpr Type kStateType{11, kSemibold};
-constexpr Type kFigures{10.5, 400, true};
+constexpr TextStyle kStateType{11, kSemibold};
+constexpr TextStyle kFigures{10.5, 400, true};
 
 }  // namespace
 
@@ -38,11 +38,11 @@ LinkStateChip::LinkStateChip(const RemoteSession& session) : session_(session) {
 
 void LinkStateChip::refresh() {
     const auto& stats = session_.statistics();
-    figures_ = stats ? chip_figures(*stats, session_.rates()) : QString();
-    const QString state = Words(link_state_text(session_.link.state())).now();
-    const QString told = figures_.isEmpty() ? state : state + " " + figures_;
-    if (told == accessibleName()) return;
-    setAccessibleName(told);
+    figures_ = stats ? format_short_statistics(*stats, session_.rates()) : QString();
+    const QString state = LocalizedText(link_state_text(session_.link.state())).to_string();
+    const QString description = figures_.isEmpty() ? state : state + " " + figures_;
+    if (description == accessibleName()) return;
+    setAccessibleName(description);
     updateGeometry();
     update();
 }
@@ -55,7 +55,8 @@ void LinkStateChip::changeEvent(QEvent* event) {
 constexpr double kChipEdge = 9, kChipGap = 6;
 
 QSize LinkStateChip::minimumSizeHint() const {
-    const double state = text_width(Words(link_state_text(session_.link.state())).now(), kStateType);
+    const double state =
+        text_width(LocalizedText(link_state_text(session_.link.state())).to_string(), kStateType);
     return {static_cast<int>(std::ceil(kChipEdge + kDot + kChipGap + state + kChipEdge)) + 1, 22};
 }
 
@@ -66,17 +67,18 @@ QSize LinkStateChip::sizeHint() const {
 }
 
 void LinkStateChip::paintEvent(QPaintEvent*) {
-    const QString state = Words(link_state_text(session_.link.state())).now();
+    const QString state = LocalizedText(link_state_text(session_.link.state())).to_string();
     QPainter painter(this);
     draw_box(painter, rect(), height() / 2.0, QColor(255, 255, 255, 0x17));
     draw_status_dot(painter, {kChipEdge, (height() - kDot) / 2, kDot, kDot},
                     status_dot_style(link_state_kind(session_.link.state())));
     const double left = kChipEdge + kDot + kChipGap;
     const double right = width() - kChipEdge;
-    draw_text(painter, QRectF(left, 0, right - left, height()), state, kStateType, kMediaInk);
+    draw_text(painter, QRectF(left, 0, right - left, height()), state, kStateType, kMediaForeground);
     const double figures = left + text_width(state, kStateType) + kChipGap;
     if (figures + text_width(figures_, kFigures) <= right)
-        draw_text(painter, QRectF(figures, 0, right - figures, height()), figures_, kFigures, kMediaQuietInk);
+        draw_text(painter, QRectF(figures, 0, right - figures, height()), figures_, kFigures,
+                  kMediaDimForeground);
 }
 
 SessionLinkStrip::SessionLinkStrip(const RemoteSession& session) : session_(session) {
@@ -88,10 +90,10 @@ SessionLinkStrip::SessionLinkStrip(const RemoteSession& session) : session_(sess
 }
 
 void SessionLinkStrip::refresh() {
-    status_ = session_.link.status_text().now();
-    const QString told = status_ + " · " + session_.label();
-    if (told == accessibleName()) return;
-    setAccessibleName(told);
+    status_ = session_.link.status_text().to_string();
+    const QString description = status_ + " · " + session_.label();
+    if (description == accessibleName()) return;
+    setAccessibleName(description);
     update();
 }
 
@@ -102,7 +104,7 @@ void SessionLinkStrip::changeEvent(QEvent* event) {
 
 void SessionLinkStrip::paintEvent(QPaintEvent*) {
     constexpr double kEdge = 14, kGap = 6, kAround = 8;
-    constexpr Type kLabel{11, 400, true};
+    constexpr TextStyle kLabel{11, 400, true};
     const QString between = u"·"_qs;
     QPainter painter(this);
     painter.fillRect(rect(), QColor(0x1B, 0x1B, 0x1D));
@@ -116,12 +118,13 @@ void SessionLinkStrip::paintEvent(QPaintEvent*) {
     const double room = width() - kEdge - left - dot;
     const double name = std::min(text_width(session_.label(), kLabel) + 1, room / 3);
     const double status = std::min(text_width(status_, kCaption) + 1, room - name);
-    const auto draw = [&](double x, double wide, const QString& text, const Type& type, const QColor& ink) {
-        draw_text(painter, QRectF(x, 0, wide, height()), text, type, ink);
+    const auto draw = [&](double x, double wide, const QString& text, const TextStyle& type,
+                          const QColor& colour) {
+        draw_text(painter, QRectF(x, 0, wide, height()), text, type, colour);
     };
-    draw(left, status, status_, kCaption, kMediaInk);
+    draw(left, status, status_, kCaption, kMediaForeground);
     draw(left + status + kAround, dot, between, kCaption, QColor(255, 255, 255, 0x4D));
-    draw(left + status + dot, name, session_.label(), kLabel, kMediaQuietInk);
+    draw(left + status + dot, name, session_.label(), kLabel, kMediaDimForeground);
 }
 
 }  // namespace quillomar::app

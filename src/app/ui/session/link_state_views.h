@@ -3,7 +3,7 @@
 #include <QWidget>
 
 #include "app/core/session/remote_session.h"
-#include "app/ui/look/glyphs.h"
+#include "app/ui/theme/glyphs.h"
 
 /// Widgets above and below a remote video that show the state of its connection.
 namespace quillomar::app {

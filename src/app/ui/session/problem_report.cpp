@@ -41,14 +41,15 @@ std::optional<std::filesystem::path> capture_diagnostics_screenshot(QWidget* win
     return std::nullopt;
 }
 
-ProblemReport::ProblemReport(QWidget* view, Stage& stage) : QObject(view), view_(view), stage_(stage) {}
+ProblemReport::ProblemReport(QWidget* view, Navigator& navigator)
+    : QObject(view), view_(view), navigator_(navigator) {}
 
 QFuture<void> ProblemReport::share_problem_report() {
     std::vector<std::filesystem::path> files = existing_log_files();
     if (const auto picture = capture_diagnostics_screenshot(view_->window()))
         files.insert(files.begin(), *picture);
     if (files.empty()) {
-        stage_.tell(kNothingYet);
+        navigator_.show_notice(kNothingYet);
         co_return;
     }
     const QString folder = co_await select_directory(view_, kWhereTo);
@@ -56,10 +57,10 @@ QFuture<void> ProblemReport::share_problem_report() {
     const auto copying = QtConcurrent::run(copy_files, files, std::filesystem::path(folder.toStdString()));
     const auto copied = co_await copying;
     if (!copied) {
-        stage_.tell_failure(kNotWritten, QString::fromStdString(copied.error()));
+        navigator_.show_error(kNotWritten, QString::fromStdString(copied.error()));
         co_return;
     }
-    stage_.tell(Words(kWritten, {folder}));
+    navigator_.show_notice(LocalizedText(kWritten, {folder}));
     co_await open_external_url(QUrl::fromLocalFile(folder).toString());
 }
 

@@ -5,7 +5,7 @@
 #include <filesystem>
 #include <vector>
 
-#include "app/core/common/stage.h"
+#include "app/core/common/navigator.h"
 
 namespace quillomar::app {
 
@@ -17,13 +17,13 @@ std::optional<std::filesystem::path> capture_diagnostics_screenshot(QWidget* win
 class ProblemReport : public QObject {
     Q_OBJECT
  public:
-    ProblemReport(QWidget* view, Stage& stage);
+    ProblemReport(QWidget* view, Navigator& navigator);
 
     QFuture<void> share_problem_report();
 
  private:
     QWidget* const view_;
-    Stage& stage_;
+    Navigator& navigator_;
 };
 
 }  // namespace quillomar::app

@@ -23,7 +23,7 @@ RemoteInputCapture::RemoteInputCapture(RemoteVideoView* view, RemoteSession& ses
     });
 }
 
-void RemoteInputCapture::follow_over(QWidget* neighbour) {
+void RemoteInputCapture::track_pointer_over(QWidget* neighbour) {
     neighbour->setMouseTracking(true);
     neighbour->installEventFilter(this);
 }
@@ -40,12 +40,12 @@ bool RemoteInputCapture::eventFilter(QObject* watched, QEvent* event) {
         // Otherwise it could be handled as a shortcut here.
         case QEvent::ShortcutOverride: event->accept(); return true;
         case QEvent::KeyPress:
-        case QEvent::KeyRelease: return take_key(*static_cast<QKeyEvent*>(event));
+        case QEvent::KeyRelease: return handle_key(*static_cast<QKeyEvent*>(event));
         case QEvent::MouseButtonPress:
         case QEvent::MouseButtonDblClick:
         case QEvent::MouseButtonRelease:
-        case QEvent::MouseMove: take_mouse(*static_cast<QMouseEvent*>(event)); return true;
-        case QEvent::Wheel: take_wheel(*static_cast<QWheelEvent*>(event)); return true;
+        case QEvent::MouseMove: handle_mouse(*static_cast<QMouseEvent*>(event)); return true;
+        case QEvent::Wheel: handle_wheel(*static_cast<QWheelEvent*>(event)); return true;
         case QEvent::FocusIn: set_held_keys_only_press(true); return false;
         case QEvent::FocusOut: set_held_keys_only_press(false); [[fallthrough]];
         case QEvent::Hide: session_->input.release_all(); return false;
@@ -53,7 +53,7 @@ bool RemoteInputCapture::eventFilter(QObject* watched, QEvent* event) {
     }
 }
 
-bool RemoteInputCapture::take_key(const QKeyEvent& event) {
+bool RemoteInputCapture::handle_key(const QKeyEvent& event) {
     const int usage = usage_of(event);
     if (usage == 0) return false;
     const bool down = event.type() == QEvent::KeyPress;
@@ -71,8 +71,8 @@ bool RemoteInputCapture::take_key(const QKeyEvent& event) {
     return true;
 }
 
-void RemoteInputCapture::take_mouse(const QMouseEvent& event) {
-    const PointerPlace place{event.position(), view_->placed_frame()};
+void RemoteInputCapture::handle_mouse(const QMouseEvent& event) {
+    const PointerInView place{event.position(), view_->placed_frame()};
     const int button = static_cast<int>(event.button());
     switch (event.type()) {
         case QEvent::MouseMove: return session_->input.move_pointer(place);
@@ -82,7 +82,7 @@ void RemoteInputCapture::take_mouse(const QMouseEvent& event) {
 }
 
 /// Qt swaps the wheel's axes while Alt is held. Reverts this, because the remote computer does the same.
-void RemoteInputCapture::take_wheel(const QWheelEvent& event) {
+void RemoteInputCapture::handle_wheel(const QWheelEvent& event) {
     constexpr double kPixelsPerClick = 50, kAnglePerClick = 120;
     const QPoint turned =
         event.modifiers() & Qt::AltModifier ? event.angleDelta().transposed() : event.angleDelta();

@@ -19,7 +19,7 @@ class RemoteInputCapture : public QObject {
     RemoteInputCapture(RemoteVideoView* view, RemoteSession& session);
 
     /// Also sends pointer movements over a widget between the view and the edge of the screen.
-    void follow_over(QWidget* neighbour);
+    void track_pointer_over(QWidget* neighbour);
 
  Q_SIGNALS:
     void toolbar_requested();
@@ -28,9 +28,9 @@ class RemoteInputCapture : public QObject {
     bool eventFilter(QObject* watched, QEvent* event) override;
 
  private:
-    bool take_key(const QKeyEvent& event);
-    void take_mouse(const QMouseEvent& event);
-    void take_wheel(const QWheelEvent& event);
+    bool handle_key(const QKeyEvent& event);
+    void handle_mouse(const QMouseEvent& event);
+    void handle_wheel(const QWheelEvent& event);
 
     RemoteVideoView* const view_;
     const QPointer<RemoteSession> session_;  // can be deleted before the view when a tab is closed

@@ -19,7 +19,7 @@ class RemoteInputCaptureTest : public ::testing::Test, protected ShownSession {
     RemoteInputCaptureTest() {
         new RemoteInputCapture(view, session);
         receive_frame({200, 100});
-        page.settle();
+        page.process_pending_events();
     }
     ~RemoteInputCaptureTest() override { delete view; }
 
@@ -106,7 +106,7 @@ TEST_F(RemoteInputCaptureTest, ReleasesKeysAndButtonsWhenTheViewIsLeft) {
     for (const auto& way : ways) {
         view->show();
         view->setFocus();
-        page.settle();
+        page.process_pending_events();
         key(QEvent::KeyPress, KEY_LEFTALT);
         QTest::mousePress(view, Qt::LeftButton, {}, view->rect().center());
         sent();

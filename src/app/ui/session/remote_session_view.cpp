@@ -26,7 +26,7 @@ RemoteSessionView::RemoteSessionView(App& app, std::int64_t tab)
     setObjectName(QString("session-view-%1").arg(tab));
     auto* const strip = new SessionLinkStrip(session_);
     auto* const input = new RemoteInputCapture(video_, session_);
-    input->follow_over(strip);
+    input->track_pointer_over(strip);
     setLayout(column({stretched(video_), strip}));
     settings_ = new StreamSettingsPanel(app, session_);
     controls_ = new RemoteViewControls(this, toolbar_, settings_, switcher_);
@@ -44,7 +44,7 @@ RemoteSessionView::RemoteSessionView(App& app, std::int64_t tab)
         diagnostics_shown_ = !diagnostics_shown_;
         refresh();
     });
-    connect(toolbar_, &SessionToolbar::report_pressed, new ProblemReport(this, app.stage),
+    connect(toolbar_, &SessionToolbar::report_pressed, new ProblemReport(this, app.navigator),
             &ProblemReport::share_problem_report);
     connect(toolbar_, &SessionToolbar::sound_pressed, &session_.sound, &SessionSound::toggle_session_mute);
     connect(toolbar_, &SessionToolbar::fullscreen_pressed, this,
@@ -80,7 +80,7 @@ void RemoteSessionView::refresh() {
     const bool full_view = app_.remote_sessions.full_view();
     show_files(panel_ == Panel::Files);
     controls_->set_panels(panel_ == Panel::StreamSettings, panel_ == Panel::Files);
-    diagnostics_->set_wanted(diagnostics_shown_);
+    diagnostics_->set_requested(diagnostics_shown_);
     controls_->set_switcher_offered(full_view && app_.sessions.tabs().size() > 1);
     toolbar_->show_state({
         .settings = panel_ == Panel::StreamSettings,
@@ -100,7 +100,7 @@ bool RemoteSessionView::eventFilter(QObject* watched, QEvent* event) {
 
 void RemoteSessionView::resizeEvent(QResizeEvent*) {
     const bool compact = is_phone_width(this);
-    toolbar_->set_room(width() - 2 * RemoteViewControls::kBesideToolbar, compact);
+    toolbar_->adapt_to_width(width() - 2 * RemoteViewControls::kBesideToolbar, compact);
     settings_->set_compact(compact);
 }
 

@@ -9,8 +9,8 @@
 #include "app/core/common/app_logger.h"
 #include "app/core/session/testing/shared_folder.h"
 #include "app/core/testing/browser.h"
+#include "app/ui/controls/clickable_widget.h"
 #include "app/ui/controls/label.h"
-#include "app/ui/controls/pressable.h"
 #include "app/ui/session/remote_view_controls.h"
 #include "app/ui/session/testing/session_window.h"
 
@@ -25,7 +25,7 @@ class RemoteSessionViewTest : public ::testing::Test {
         test.open(1, "Studio Mac", "macOS");
         test.receive(1, {1600, 900});
         test.window.resize(kWindow);
-        test.settle();
+        test.process_pending_events();
         leave_toolbar();  // the previous test may have left the pointer there
     }
     RemoteViewControls& controls() { return *test.find<RemoteViewControls>("remote-view-controls"); }
@@ -36,11 +36,11 @@ class RemoteSessionViewTest : public ::testing::Test {
 };
 
 TEST_F(RemoteSessionViewTest, ToolbarOpensAndClosesWithThePointer) {
-    controls().hides_after = 30ms;
+    controls().auto_hide_delay = 30ms;
     EXPECT_FALSE(test.shows("toolbar-quality"));
     test.open_toolbar();
     EXPECT_TRUE(test.shows("toolbar-quality"));
-    test.save_pictures("session");
+    test.save_screenshots("session");
 
     leave_toolbar();
     EXPECT_TRUE(wait_until([&] { return !controls().is_expanded(); }));
@@ -50,7 +50,7 @@ TEST_F(RemoteSessionViewTest, ToolbarOpensAndClosesWithThePointer) {
     test.click("toolbar-quality");
     leave_toolbar();
     QTest::qWait(100);
-    test.save_pictures("session-quality");
+    test.save_screenshots("session-quality");
     EXPECT_TRUE(controls().is_expanded());
     test.click("stream-hide");
     EXPECT_TRUE(wait_until([&] { return !controls().is_expanded(); }));
@@ -58,13 +58,13 @@ TEST_F(RemoteSessionViewTest, ToolbarOpensAndClosesWithThePointer) {
 
 TEST_F(RemoteSessionViewTest, PointerBelowTheVideoIsAtItsLowerEdge) {
     test.hover("session-link-strip");
-    const auto [session, event] = test.library.asked<call::session_send_input_event>().back();
+    const auto [session, event] = test.library.calls<call::session_send_input_event>().back();
     EXPECT_EQ(event.pointer_action, bridge::PointerActionDto::Move);
     EXPECT_EQ(event.y, 899 << 16);
 }
 
 TEST_F(RemoteSessionViewTest, KeyboardFocusKeepsTheToolbarOpen) {
-    controls().hides_after = 1ms;
+    controls().auto_hide_delay = 1ms;
     test.find("toolbar-show")->setFocus(Qt::TabFocusReason);
     test.press(Qt::Key_Space);
     test.press(Qt::Key_Tab);
@@ -80,7 +80,7 @@ TEST_F(RemoteSessionViewTest, ShortcutOpensTheToolbar) {
     const auto press_home = [&](Qt::KeyboardModifiers modifiers) {
         QKeyEvent event(QEvent::KeyPress, Qt::Key_Home, modifiers, kHome, 0, 0);
         QApplication::sendEvent(test.find("remote-video"), &event);
-        test.settle();
+        test.process_pending_events();
     };
     test.find("remote-video")->setFocus();
     press_home(Qt::ControlModifier);
@@ -93,7 +93,7 @@ TEST_F(RemoteSessionViewTest, ShortcutOpensTheToolbar) {
 }
 
 TEST_F(RemoteSessionViewTest, StatusUpdatesDontKeepTheToolbarOpen) {
-    controls().hides_after = 100ms;
+    controls().auto_hide_delay = 100ms;
     test.open_toolbar();
     leave_toolbar();
     EXPECT_TRUE(wait_until([&] {
@@ -113,9 +113,9 @@ TEST_F(RemoteSessionViewTest, ClicksBesideTheToolbarReachTheVideo) {
 }
 
 /// Counts how often a widget is painted.
-class Paints : public QObject {
+class PaintCounter : public QObject {
  public:
-    explicit Paints(QWidget* widget) { widget->installEventFilter(this); }
+    explicit PaintCounter(QWidget* widget) { widget->installEventFilter(this); }
     int count = 0;
 
  protected:
@@ -128,11 +128,11 @@ class Paints : public QObject {
 TEST_F(RemoteSessionViewTest, ToolbarIsntRepaintedWithEachVideoFrame) {
     test.open_toolbar();
     test.click("toolbar-quality");
-    const Paints picture(test.find("remote-video")), button(test.find("toolbar-sound")),
+    const PaintCounter picture(test.find("remote-video")), button(test.find("toolbar-sound")),
         setting(test.find("stream-view"));
     for (int i = 0; i < 3; ++i) {
         test.present(1, {1600, 900});
-        test.settle();
+        test.process_pending_events();
     }
     EXPECT_EQ(picture.count, 3);
     EXPECT_EQ(button.count, 0);
@@ -142,9 +142,10 @@ TEST_F(RemoteSessionViewTest, ToolbarIsntRepaintedWithEachVideoFrame) {
 TEST_F(RemoteSessionViewTest, ToolbarFitsIntoNarrowWindows) {
     for (const int width : {1200, 1000, 960, 800, 620, 590, 400}) {
         test.window.resize(width, 700);
-        test.settle();
+        test.process_pending_events();
         test.open_toolbar();
-        for (const QWidget* const button : test.find("remote-view-controls")->findChildren<Pressable*>()) {
+        for (const QWidget* const button :
+             test.find("remote-view-controls")->findChildren<ClickableWidget*>()) {
             if (!button->isVisible()) continue;
             EXPECT_EQ(button->visibleRegion().boundingRect(), button->rect())
                 << button->objectName().toStdString() << " in a window of " << width;
@@ -163,7 +164,7 @@ TEST_F(RemoteSessionViewTest, ToolbarCanBeDraggedAndSnapsBack) {
         QTest::mouseMove(title, start + way / 2);
         QTest::mouseMove(title, title->mapFromGlobal(title->mapToGlobal(start) + way - way / 2));
         QTest::mouseRelease(title, Qt::LeftButton, {}, start);
-        test.settle();
+        test.process_pending_events();
     };
     drag({0, 43});
     EXPECT_EQ(controls().pos(), home);
@@ -172,7 +173,7 @@ TEST_F(RemoteSessionViewTest, ToolbarCanBeDraggedAndSnapsBack) {
     drag({9000, 9000});
     EXPECT_TRUE(test.find("session-view-1")->rect().intersects(controls().geometry()));
     test.window.resize(800, 600);
-    test.settle();
+    test.process_pending_events();
     EXPECT_TRUE(test.find("session-view-1")->rect().intersects(controls().geometry()));
 }
 
@@ -195,12 +196,12 @@ TEST_F(RemoteSessionViewTest, ShowsMutedOnlyIfMutingHasSucceeded) {
     // The library's next session is muted, too.
     test.library.answer<call::session_set_audio_muted>({});
     test.app.sessions.renew_session(1, 5);
-    EXPECT_EQ(test.library.asked<call::session_set_audio_muted>().back(), std::tuple(5, true));
+    EXPECT_EQ(test.library.calls<call::session_set_audio_muted>().back(), std::tuple(5, true));
     EXPECT_EQ(label(), "Muted");
 }
 
 TEST_F(RemoteSessionViewTest, SwitchesTheRemoteDisplaysMode) {
-    test.tell(1, {.supported_resolutions = bridge::SupportedResolutions{
+    test.show(1, {.supported_resolutions = bridge::SupportedResolutions{
                       .modes = {{.width = 1920, .height = 1080}, {.width = 2560, .height = 1440}},
                       .original_width = 2560,
                       .original_height = 1440,
@@ -211,7 +212,7 @@ TEST_F(RemoteSessionViewTest, SwitchesTheRemoteDisplaysMode) {
     test.click("toolbar-quality");
     test.click("stream-quality-3");
     test.click("resolution-picker");
-    test.save_pictures("session-resolution");
+    test.save_screenshots("session-resolution");
     test.click("resolution-choice-0:2560x1440:oneToOne");
     EXPECT_EQ(test.find<QAbstractButton>("resolution-picker")->text(), "Switching…");
     EXPECT_FALSE(test.find("resolution-picker")->isEnabled());
@@ -226,10 +227,10 @@ TEST_F(RemoteSessionViewTest, SendsABitrateChosenWithTheWheel) {
     const QPointF at = slider->rect().center();
     QWheelEvent turn(at, slider->mapToGlobal(at), {}, {0, 120}, {}, {}, Qt::NoScrollPhase, false);
     QCoreApplication::sendEvent(slider, &turn);
-    test.settle();
-    const auto asked = test.library.asked<call::session_apply_video_options>();
-    EXPECT_GT(std::get<1>(asked.back()).custom_ratio, 0.67);
-    test.save_pictures("session-bitrate");
+    test.process_pending_events();
+    const auto calls = test.library.calls<call::session_apply_video_options>();
+    EXPECT_GT(std::get<1>(calls.back()).custom_ratio, 0.67);
+    test.save_screenshots("session-bitrate");
 }
 
 TEST_F(RemoteSessionViewTest, DiagnosticsOverlayLetsThePointerThrough) {
@@ -252,13 +253,13 @@ TEST_F(RemoteSessionViewTest, DiagnosticsOverlayLetsThePointerThrough) {
     stats.audio.channels = 2;
     test.library.answer_always<call::session_stats>(stats);
     EXPECT_TRUE(wait_until([&] { return test.shows("diagnostics-overlay"); }));
-    test.save_pictures("session-diagnostics");
+    test.save_screenshots("session-diagnostics");
     const QWidget* const overlay = test.find("diagnostics-overlay");
     EXPECT_EQ(test.window.childAt(overlay->mapTo(&test.window, QPoint(20, 20))), test.find("remote-video"));
 
     test.window.resize(800, 480);
-    test.settle();
-    test.save_pictures("session-diagnostics-low");
+    test.process_pending_events();
+    test.save_screenshots("session-diagnostics-low");
     EXPECT_EQ(overlay->visibleRegion().boundingRect(), overlay->rect()) << "all rows must be visible";
 }
 
@@ -272,22 +273,22 @@ TEST_F(RemoteSessionViewTest, FilePanelCanBeClosedInALowWindow) {
     for (const char* const name : {"plan.txt", "garden.txt", "house.txt", "street.txt"})
         files.push_back(entry(name));
     test.library.answer<call::session_file_list_directory>(page(files));
-    test.settle();
+    test.process_pending_events();
     test.library.answer_always<call::session_start_file_pull>(
         {.status = transfer(1, bridge::FileTransferStateDto::Queued, 0, 1000)});
     for (const auto& file : files) test.click(("remote-file-" + file.name).c_str());
     test.click("files-pull");
-    test.settle();
-    test.save_pictures("session-files-low");
+    test.process_pending_events();
+    test.save_screenshots("session-files-low");
     const QWidget* const close = test.find("files-close");
     EXPECT_EQ(close->visibleRegion().boundingRect(), close->rect());
     test.click("files-close");
     EXPECT_FALSE(test.shows("file-panel"));
 
     // The transfers are still listed after a visit to the home page.
-    test.app.stage.leave(Page::Sessions);
-    test.app.stage.show(Page::Sessions);
-    test.settle();
+    test.app.navigator.leave(Page::Sessions);
+    test.app.navigator.show(Page::Sessions);
+    test.process_pending_events();
     test.open_toolbar();
     test.click("toolbar-files");
     EXPECT_EQ(test.find<Label>("pull-name-0")->text(), "street.txt");
@@ -305,7 +306,7 @@ TEST_F(RemoteSessionViewTest, WritesAReportIntoTheChosenFolder) {
     static_cast<QDialog*>(dialog)->accept();
     EXPECT_TRUE(wait_until([&] { return !files.opened().empty(); }));
     EXPECT_EQ(files.opened().front(), "file://" + folder.path().string());
-    EXPECT_EQ(test.app.stage.notice()->text.now().toStdString(),
+    EXPECT_EQ(test.app.navigator.notice()->text.to_string().toStdString(),
               "The problem report is in " + folder.path().string());
     const auto written = std::filesystem::directory_iterator(folder.path());
     ASSERT_NE(written, std::filesystem::directory_iterator()) << "the folder is empty";
@@ -322,8 +323,8 @@ TEST_F(RemoteSessionViewTest, DisconnectLeavesFullScreenAndCanBePressedOnce) {
     EXPECT_EQ(test.find<QAbstractButton>("toolbar-disconnect")->text(), "Disconnecting…");
     EXPECT_FALSE(test.find("toolbar-disconnect")->isEnabled());
     test.library.answer<call::session_disconnect>({});
-    test.settle();
-    EXPECT_EQ(test.app.stage.pages(), std::vector{Page::Start});
+    test.process_pending_events();
+    EXPECT_EQ(test.app.navigator.pages(), std::vector{Page::Start});
 }
 
 TEST_F(RemoteSessionViewTest, NarrowToolbarMovesButtonsIntoAMenu) {
@@ -331,7 +332,7 @@ TEST_F(RemoteSessionViewTest, NarrowToolbarMovesButtonsIntoAMenu) {
     test.open_toolbar();
     EXPECT_FALSE(test.shows("toolbar-fullscreen"));
     test.click("toolbar-more");
-    test.save_pictures("session-phone");
+    test.save_screenshots("session-phone");
     test.click("more-toolbar-fullscreen");
     EXPECT_TRUE(test.app.remote_sessions.full_view());
 
@@ -340,7 +341,7 @@ TEST_F(RemoteSessionViewTest, NarrowToolbarMovesButtonsIntoAMenu) {
     test.open_toolbar();
     EXPECT_TRUE(test.shows("toolbar-fullscreen"));
     EXPECT_FALSE(test.shows("toolbar-more"));
-    test.save_pictures("session-600");
+    test.save_screenshots("session-600");
     const QWidget* const disconnect = test.find("toolbar-disconnect");
     EXPECT_EQ(disconnect->visibleRegion().boundingRect(), disconnect->rect())
         << "the whole button must be visible";

@@ -6,18 +6,18 @@
 #include <QShowEvent>
 
 #include "app/shell/video_textures.h"
-#include "app/ui/look/drawing.h"
-#include "base/bands.h"
+#include "app/ui/theme/drawing.h"
+#include "base/parallel_for.h"
 
 namespace quillomar::app {
 namespace {
 
 constexpr Text kWaiting{u"Waiting for remote screen…", u"正在等待远程画面…", u"正在等待遠端畫面…"};
 
-constexpr QColor kGround{0x10, 0x12, 0x16}, kInk{255, 255, 255, 130};
+constexpr QColor kBackground{0x10, 0x12, 0x16}, kForeground{255, 255, 255, 130};
 constexpr QColor kVeil{0, 0, 0, 110};
 constexpr int kIcon = 34, kGap = 10;
-constexpr std::size_t kLeastRowsOfBand = 64;  // minimum number of rows that a thread scales
+constexpr std::size_t kMinRowsPerThread = 64;  // minimum number of rows that a thread scales
 
 QSize size_of(const platform::PixelBuffer& picture) {
     return {static_cast<int>(picture.width), static_cast<int>(picture.height)};
@@ -58,9 +58,9 @@ RemoteVideoView::RemoteVideoView(RemoteSession& session) : session_(session) {
     setMouseTracking(true);
     setFocusPolicy(Qt::StrongFocus);
     setContextMenuPolicy(Qt::PreventContextMenu);
-    connect(&session, &RemoteSession::pictured, this, qOverload<>(&QWidget::update));
+    connect(&session, &RemoteSession::frame_available, this, qOverload<>(&QWidget::update));
     connect(&session, &RemoteSession::changed, this, &RemoteVideoView::refresh);
-    connect(&session, &RemoteSession::first_pictured, this, &RemoteVideoView::tell_size);
+    connect(&session, &RemoteSession::first_frame_available, this, &RemoteVideoView::report_view_size);
 }
 
 QRectF RemoteVideoView::placed_frame() const {
@@ -88,39 +88,39 @@ void RemoteVideoView::hideEvent(QHideEvent* event) {
     session_.set_shown(false);
 }
 
-void RemoteVideoView::resizeEvent(QResizeEvent*) { tell_size(); }
+void RemoteVideoView::resizeEvent(QResizeEvent*) { report_view_size(); }
 
 /// Reports the size in which the video is shown. Before the first video frame, this is the size of the
 /// screen, because the session will open in full screen.
-void RemoteVideoView::tell_size() {
+void RemoteVideoView::report_view_size() {
     session_.update_view_size(session_.frame() ? size() : screen()->size(), devicePixelRatioF());
 }
 
 /// Repaints the view only if something visible has changed, because painting takes longer than comparing.
 void RemoteVideoView::refresh() {
     const auto picture_before = shown_.bgra;
-    const Look before = std::exchange(look_, Look{placed_frame(), notice()});
+    const VisibleState before = std::exchange(visible_state_, VisibleState{placed_frame(), notice()});
     take_newest();
-    if (shown_.bgra != picture_before || look_ != before) update();
+    if (shown_.bgra != picture_before || visible_state_ != before) update();
 }
 
 void RemoteVideoView::take_newest() {
     const auto newest = shell::take_newest(session_.texture());
-    if (newest.bgra && session_.is_wanted(size_of(newest))) shown_ = newest;
+    if (newest.bgra && session_.has_expected_size(size_of(newest))) shown_ = newest;
 }
 
 /// Returns the reason why the video is frozen, or an empty string if it isn't.
 QString RemoteVideoView::notice() const {
     const SessionLinkState state = session_.link.state();
     const bool stands_still = state == SessionLinkState::Reconnecting || state == SessionLinkState::Lost;
-    return stands_still ? session_.link.status_text().now() : QString();
+    return stands_still ? session_.link.status_text().to_string() : QString();
 }
 
 void RemoteVideoView::paintEvent(QPaintEvent*) {
     take_newest();
     QPainter painter(this);
     if (shown_.bgra) {
-        paint_picture(painter);
+        paint_frame(painter);
     } else {
         paint_placeholder(painter);
     }
@@ -128,19 +128,19 @@ void RemoteVideoView::paintEvent(QPaintEvent*) {
 }
 
 /// Draws the video frame at whole device pixels. This is sharper and takes half the time.
-void RemoteVideoView::paint_picture(QPainter& painter) {
+void RemoteVideoView::paint_frame(QPainter& painter) {
     const double ratio = devicePixelRatioF();
     const QRectF placed = place_remote_frame(size(), size_of(shown_), session_.view_mode());
     const QRect target = QRectF(placed.topLeft() * ratio, placed.size() * ratio).toRect();
     painter.save();
     painter.scale(1 / ratio, 1 / ratio);
-    painter.drawImage(target.topLeft(), picture_at(target.size()));
-    for (const QRect& beside : QRegion(QRect(QPoint(), size() * ratio)) - target)
-        painter.fillRect(beside, kGround);
+    painter.drawImage(target.topLeft(), frame_scaled_to(target.size()));
+    for (const QRect& border : QRegion(QRect(QPoint(), size() * ratio)) - target)
+        painter.fillRect(border, kBackground);
     painter.restore();
 }
 
-QImage RemoteVideoView::picture_at(QSize size) {
+QImage RemoteVideoView::frame_scaled_to(QSize size) {
     const QSize whole = size_of(shown_);
     QImage picture(shown_.bgra->data(), whole.width(), whole.height(), 4 * whole.width(),
                    QImage::Format_RGB32);
@@ -150,27 +150,27 @@ QImage RemoteVideoView::picture_at(QSize size) {
         scaled_from_.reset();
     }
     if (std::exchange(scaled_from_, shown_.bgra) != shown_.bgra) {
-        base::in_bands(static_cast<std::size_t>(size.height()), kLeastRowsOfBand,
-                       [&](std::size_t first, std::size_t last) {
-                           scale_rows(picture, static_cast<int>(first), static_cast<int>(last), scaled_);
-                       });
+        base::parallel_for(static_cast<std::size_t>(size.height()), kMinRowsPerThread,
+                           [&](std::size_t first, std::size_t last) {
+                               scale_rows(picture, static_cast<int>(first), static_cast<int>(last), scaled_);
+                           });
     }
     return scaled_;
 }
 
 void RemoteVideoView::paint_placeholder(QPainter& painter) {
-    painter.fillRect(rect(), kGround);
+    painter.fillRect(rect(), kBackground);
     const int text_height = line_height(kBody);
     const double top = (height() - kIcon - kGap - text_height) / 2.0;
-    draw_icon(painter, QRectF(0, top, width(), kIcon), "display", kIcon, kInk);
-    draw_text(painter, QRectF(0, top + kIcon + kGap, width(), text_height), Words(kWaiting).now(), kBody,
-              kInk, Qt::AlignHCenter);
+    draw_icon(painter, QRectF(0, top, width(), kIcon), "display", kIcon, kForeground);
+    draw_text(painter, QRectF(0, top + kIcon + kGap, width(), text_height),
+              LocalizedText(kWaiting).to_string(), kBody, kForeground, Qt::AlignHCenter);
 }
 
 void RemoteVideoView::paint_notice(QPainter& painter, const QString& text) {
     constexpr int kWidest = 420, kPadding = 14;
-    const QSizeF words = paragraph_size(text, kBody, std::min(kWidest, width() - 4 * kPadding));
-    QRectF box({}, words.grownBy({kPadding, kPadding, kPadding, kPadding}));
+    const QSizeF text_size = paragraph_size(text, kBody, std::min(kWidest, width() - 4 * kPadding));
+    QRectF box({}, text_size.grownBy({kPadding, kPadding, kPadding, kPadding}));
     box.moveCenter(QRectF(rect()).center());
     painter.fillRect(rect(), kVeil);
     draw_box(painter, box, kCardRadius, kOverlayFill, kOverlayEdge);

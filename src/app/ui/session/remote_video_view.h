@@ -27,22 +27,22 @@ class RemoteVideoView : public QWidget {
     void paintEvent(QPaintEvent* event) override;
 
  private:
-    struct Look {
+    struct VisibleState {
         QRectF placed;
         QString notice;
-        bool operator==(const Look&) const = default;
+        bool operator==(const VisibleState&) const = default;
     };
-    void tell_size();
+    void report_view_size();
     void refresh();
     void take_newest();
     QString notice() const;
-    void paint_picture(QPainter& painter);
-    QImage picture_at(QSize size);
+    void paint_frame(QPainter& painter);
+    QImage frame_scaled_to(QSize size);
     void paint_placeholder(QPainter& painter);
     void paint_notice(QPainter& painter, const QString& text);
 
     RemoteSession& session_;
-    Look look_;
+    VisibleState visible_state_;
     platform::PixelBuffer shown_;
     QImage scaled_;                             // in the size in which it is shown
     std::shared_ptr<const Bytes> scaled_from_;  // kept alive, so that no other video frame gets its address

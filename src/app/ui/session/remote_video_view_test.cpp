@@ -28,29 +28,29 @@ class RemoteVideoViewTest : public ::testing::Test {
     /// Does the same as the client library: delivers the video frame first, and then its description.
     void receive(const platform::PixelBuffer& picture) {
         zq_vtex_present(session.texture(), &picture);
-        tell({.frame = bridge::VideoFrame{.width = static_cast<int>(picture.width),
+        show({.frame = bridge::VideoFrame{.width = static_cast<int>(picture.width),
                                           .height = static_cast<int>(picture.height),
                                           .display_path = bridge::DisplayPathDto::Texture}});
     }
-    void tell(const bridge::VideoFrameResult& news) {
-        const auto polls = library.asked<call::session_receive_video_frame>().size();
-        library.answer<call::session_receive_video_frame>(news);
+    void show(const bridge::VideoFrameResult& updates) {
+        const auto polls = library.calls<call::session_receive_video_frame>().size();
+        library.answer<call::session_receive_video_frame>(updates);
         wait_until([&] {
-            return library.asked<call::session_receive_video_frame>().size() > polls || news.link_lost;
+            return library.calls<call::session_receive_video_frame>().size() > polls || updates.link_lost;
         });
-        page.settle();
+        page.process_pending_events();
     }
     QColor colour(int x, int y) { return view->grab().toImage().pixelColor(x, y); }
-    void save_picture(const char* name) {
+    void save_screenshot(const char* name) {
         if (const QString folder = qEnvironmentVariable("QUILLOMAR_PICTURES"); !folder.isEmpty())
             view->grab().save(QString("%1/session-%2.png").arg(folder, name));
     }
 
     FakeLibrary library;
-    Stage stage;
+    Navigator navigator;
     TransmitResolutionStore transmit_resolution;
     RemoteSession session{
-        library, stage, transmit_resolution, {.session = 7, .label = "Studio", .target = ""}, [] {
+        library, navigator, transmit_resolution, {.session = 7, .label = "Studio", .target = ""}, [] {
             return QPromise<bool>().future();
         }};
     RemoteVideoView* const view = new RemoteVideoView(session);
@@ -68,24 +68,24 @@ TEST_F(RemoteVideoViewTest, PlacesTheNewestFrameByViewMode) {
     EXPECT_TRUE(session.is_shown());
     EXPECT_TRUE(view->hasFocus()) << "keys go to the remote computer immediately";
     const int width = view->width(), height = view->height();
-    save_picture("waiting");
-    const QColor ground = colour(1, 1);
+    save_screenshot("waiting");
+    const QColor background = colour(1, 1);
 
     receive(two_colours());
     EXPECT_EQ(colour(width / 2 - 2, height / 2), Qt::red);
     EXPECT_EQ(colour(width / 2 + 2, height / 2), Qt::blue);
-    EXPECT_EQ(colour(width / 2, 1), ground);
+    EXPECT_EQ(colour(width / 2, 1), background);
     EXPECT_EQ(view->placed_frame().size().toSize(), QSize(kWidth, kHeight));
 
     session.set_view_mode(RemoteViewMode::Stretch);
-    page.settle();
+    page.process_pending_events();
     EXPECT_EQ(colour(1, 1), Qt::red);
     EXPECT_EQ(colour(width - 2, height - 2), Qt::blue);
 
     // A frame of a new size arrives before the session knows the size. It must not be shown yet.
     const auto wider = two_colours(2 * kWidth);
     zq_vtex_present(session.texture(), &wider);
-    page.settle();
+    page.process_pending_events();
     EXPECT_EQ(colour(1, 1), Qt::red);
     EXPECT_EQ(view->placed_frame().size().toSize(), view->size());
     session.set_view_mode(RemoteViewMode::Original);
@@ -120,10 +120,10 @@ TEST_F(RemoteVideoViewTest, ThinLinesStayVisibleInASmallView) {
 TEST_F(RemoteVideoViewTest, DimsTheLastFrameWhileReconnecting) {
     receive(two_colours());
     const QColor before = colour(2, view->height() / 2);
-    tell({.link_lost = bridge::SessionLinkLost{.code = "downlink_silent", .message = ""}});
+    show({.link_lost = bridge::SessionLinkLost{.code = "downlink_silent", .message = ""}});
     EXPECT_TRUE(wait_until([&] { return session.link.state() == SessionLinkState::Reconnecting; }));
-    page.settle();
-    save_picture("reconnecting");
+    page.process_pending_events();
+    save_screenshot("reconnecting");
     const QColor after = colour(2, view->height() / 2);
     EXPECT_LT(after.red(), before.red());
     EXPECT_GT(after.red(), 2 * after.blue() + 50) << "the dimmed frame must remain visible";
@@ -139,7 +139,7 @@ TEST_F(RemoteVideoViewTest, SkipsOldFramesAfterADisplaySizeChange) {
     bridge::DisplaySizeChanged change;
     change.width = 2 * kWidth;
     change.height = kHeight;
-    tell({.display_changed = change});
+    show({.display_changed = change});
     receive({std::make_shared<const Bytes>(std::size_t{4} * kWidth * kHeight, 0), kWidth, kHeight});
     const QColor shown = colour(2, view->height() / 2);
     if (base::monotonic_now() - announced < 2s) {  // after that, frames of the old size are accepted again
@@ -152,7 +152,7 @@ TEST_F(RemoteVideoViewTest, SkipsOldFramesAfterADisplaySizeChange) {
 
 TEST_F(RemoteVideoViewTest, ReportsThatTheUserReturnedToTheWindow) {
     int times = 0;
-    QObject::connect(&session, &RemoteSession::came_back, &session, [&] { ++times; });
+    QObject::connect(&session, &RemoteSession::user_returned, &session, [&] { ++times; });
     QEvent activated(QEvent::WindowActivate);
     QCoreApplication::sendEvent(view->window(), &activated);
     EXPECT_EQ(times, 1);

@@ -6,9 +6,9 @@
 #include <QPainter>
 
 #include "app/ui/controls/layout.h"
-#include "app/ui/controls/tip.h"
-#include "app/ui/look/drawing.h"
+#include "app/ui/controls/tooltip.h"
 #include "app/ui/session/toolbar_button.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 namespace {
@@ -23,16 +23,16 @@ constexpr int kRim = 12;  // space on both sides of a surface's content
 constexpr int kBeside = RemoteViewControls::kBesideToolbar - kRim;
 constexpr int kWidestPanel = 560;
 constexpr double kRadius = 14;
-constexpr double kComesBack = 44;  // controls that were dragged less far return to their place
+constexpr double kSnapBackDistance = 44;  // controls that were dragged less far return to their place
 constexpr Shadow kShadow{8, 24, QColor(0, 0, 0, 90)};
 
 /// The button that opens or closes the toolbar.
-class Pill : public Pressable {
+class RoundButton : public ClickableWidget {
  public:
-    Pill(const char* name, const char* icon, Words words, QSize size)
-        : Pressable(name, std::move(words), size.height() / 2.0), icon_(icon) {
+    RoundButton(const char* name, const char* icon, LocalizedText text, QSize size)
+        : ClickableWidget(name, std::move(text), size.height() / 2.0), icon_(icon) {
         setFixedSize(size);
-        set_tip(this);
+        set_tooltip(this);
     }
 
  protected:
@@ -40,7 +40,7 @@ class Pill : public Pressable {
         QPainter painter(this);
         draw_box(painter, rect(), height() / 2.0, faded(kMediaFill, 0.85), kMediaEdge);
         draw_box(painter, rect(), height() / 2.0, faded(Qt::white, 0.08 * hover() + 0.06 * press()));
-        draw_icon(painter, rect(), icon_, 14, kMediaInk);
+        draw_icon(painter, rect(), icon_, 14, kMediaForeground);
     }
 
  private:
@@ -63,9 +63,9 @@ class GrabBar : public QWidget {
 
 /// An opaque background. It tells Qt that the video behind it is invisible, so the content isn't painted
 /// again for each video frame.
-class Opaque : public QWidget {
+class OpaqueBackground : public QWidget {
  public:
-    explicit Opaque(QWidget* content) {
+    explicit OpaqueBackground(QWidget* content) {
         setAttribute(Qt::WA_OpaquePaintEvent);
         setLayout(row({stretched(content)}));
     }
@@ -80,7 +80,7 @@ class Opaque : public QWidget {
 class RemoteViewControls::Surface : public QWidget {
  public:
     explicit Surface(QWidget* content) {
-        setLayout(row({stretched(new Opaque(content))}, {kRim, 1, kRim, 1}));
+        setLayout(row({stretched(new OpaqueBackground(content))}, {kRim, 1, kRim, 1}));
     }
 
  protected:
@@ -92,11 +92,13 @@ class RemoteViewControls::Surface : public QWidget {
 
 /// The shadows of the surfaces. This is a separate widget, so that the pointer still reaches the video below
 /// them.
-class RemoteViewControls::Shade : public QWidget {
+class RemoteViewControls::ShadowWidget : public QWidget {
  public:
-    explicit Shade(QWidget* parent) : QWidget(parent) { setAttribute(Qt::WA_TransparentForMouseEvents); }
+    explicit ShadowWidget(QWidget* parent) : QWidget(parent) {
+        setAttribute(Qt::WA_TransparentForMouseEvents);
+    }
 
-    void lie_under(QWidget* controls, const std::vector<QRect>& boxes) {
+    void place_below(QWidget* controls, const std::vector<QRect>& boxes) {
         constexpr int kReach = 44;
         setGeometry(controls->geometry().adjusted(-kReach, -kReach, kReach, kReach));
         boxes_.clear();
@@ -118,31 +120,32 @@ class RemoteViewControls::Shade : public QWidget {
 
 RemoteViewControls::RemoteViewControls(QWidget* parent, QWidget* toolbar, QWidget* panel, QWidget* switcher)
     : QWidget(parent),
-      handle_(new Pill("toolbar-show", "grip-horizontal", kShowToolbar, {76, 26})),
+      handle_(new RoundButton("toolbar-show", "grip-horizontal", kShowToolbar, {76, 26})),
       grab_bar_(new GrabBar),
       toolbar_(new Surface(toolbar)),
       panel_(new Surface(panel)),
-      hide_(new Pill("toolbar-hide", "chevron-up", kHideToolbar, {56, 22})),
+      hide_(new RoundButton("toolbar-hide", "chevron-up", kHideToolbar, {56, 22})),
       switcher_(switcher),
-      body_(box(column({centred(handle_), centred(grab_bar_), 4, centred(toolbar_), 8, centred(panel_), 6,
-                        centred(hide_), 14, centred(switcher_)}))),
-      shade_(new Shade(parent)),
+      body_(make_widget(column({centred(handle_), centred(grab_bar_), 4, centred(toolbar_), 8,
+                                centred(panel_), 6, centred(hide_), 14, centred(switcher_)}))),
+      shadow_(new ShadowWidget(parent)),
       x_(this, 160, QEasingCurve::OutCubic),
       y_(this, 160, QEasingCurve::OutCubic) {
     setObjectName("remote-view-controls");
     panel_->setMaximumWidth(kWidestPanel);
     panel_->hide();
-    set_tip(handle_, kShowToolbarTip);
+    set_tooltip(handle_, kShowToolbarTip);
     setLayout(column({body_}));
     body_->installEventFilter(this);
     auto_hide_.setSingleShot(true);
     connect(&auto_hide_, &QTimer::timeout, this, [this] {
-        if (has_keyboard()) return schedule_toolbar_auto_hide();
+        if (contains_focus()) return schedule_toolbar_auto_hide();
         expand(false);
     });
-    connect(static_cast<Pill*>(handle_), &Pill::clicked, this, &RemoteViewControls::show_toolbar);
-    connect(static_cast<Pill*>(hide_), &Pill::clicked, this, &RemoteViewControls::hide_toolbar);
-    for (const Glide* const way : {&x_, &y_})
+    connect(static_cast<RoundButton*>(handle_), &RoundButton::clicked, this,
+            &RemoteViewControls::show_toolbar);
+    connect(static_cast<RoundButton*>(hide_), &RoundButton::clicked, this, &RemoteViewControls::hide_toolbar);
+    for (const AnimatedValue* const way : {&x_, &y_})
         connect(way, &QVariantAnimation::valueChanged, this, &RemoteViewControls::place);
     expand(false);
 }
@@ -172,7 +175,7 @@ void RemoteViewControls::show_toolbar() {
 void RemoteViewControls::hide_toolbar() {
     auto_hide_.stop();
     hovered_ = false;
-    if (has_keyboard()) parentWidget()->setFocus();  // the video gets the keys again
+    if (contains_focus()) parentWidget()->setFocus();  // the video gets the keys again
     expand(false);
 }
 
@@ -190,11 +193,11 @@ void RemoteViewControls::keyPressEvent(QKeyEvent* event) {
 }
 
 /// Returns true if the user controls the toolbar with the keyboard. Clicks never move the focus here.
-bool RemoteViewControls::has_keyboard() const { return isAncestorOf(window()->focusWidget()); }
+bool RemoteViewControls::contains_focus() const { return isAncestorOf(window()->focusWidget()); }
 
 void RemoteViewControls::schedule_toolbar_auto_hide() {
     auto_hide_.stop();
-    if (expanded_ && !keep_visible_ && !hovered_ && !dragged_from_) auto_hide_.start(hides_after);
+    if (expanded_ && !keep_visible_ && !hovered_ && !dragged_from_) auto_hide_.start(auto_hide_delay);
 }
 
 void RemoteViewControls::expand(bool expanded) {
@@ -225,7 +228,7 @@ void RemoteViewControls::place() {
         if (part == toolbar_ || part == panel_) surfaces.push_back(place);
     }
     setMask(parts);
-    shade_->lie_under(this, surfaces);
+    shadow_->place_below(this, surfaces);
 }
 
 bool RemoteViewControls::event(QEvent* event) {
@@ -258,17 +261,17 @@ void RemoteViewControls::mouseMoveEvent(QMouseEvent* event) {
 
 void RemoteViewControls::drag_to(QPointF way) {
     constexpr int kStaysInside = 56, kStaysAbove = 140;
-    const double most = std::max(0, area_.width() / 2 - kStaysInside);
-    x_.jump(std::clamp(way.x(), -most, most));
-    y_.jump(std::clamp(way.y(), 0.0, static_cast<double>(std::max(0, area_.height() - kStaysAbove))));
+    const double max_offset = std::max(0, area_.width() / 2 - kStaysInside);
+    x_.jump_to(std::clamp(way.x(), -max_offset, max_offset));
+    y_.jump_to(std::clamp(way.y(), 0.0, static_cast<double>(std::max(0, area_.height() - kStaysAbove))));
     place();
 }
 
 void RemoteViewControls::mouseReleaseEvent(QMouseEvent*) {
     dragged_from_.reset();
-    if (std::hypot(x_, y_) < kComesBack) {
-        x_.to(0);
-        y_.to(0);
+    if (std::hypot(x_, y_) < kSnapBackDistance) {
+        x_.animate_to(0);
+        y_.animate_to(0);
         place();
     }
     schedule_toolbar_auto_hide();

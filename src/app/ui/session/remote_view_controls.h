@@ -4,7 +4,7 @@
 #include <chrono>
 #include <optional>
 
-#include "app/ui/look/glide.h"
+#include "app/ui/theme/animated_value.h"
 
 namespace quillomar::app {
 
@@ -33,7 +33,7 @@ class RemoteViewControls : public QWidget {
     void focus_toolbar();
 
     /// Time after which the toolbar closes. Tests use a shorter one.
-    std::chrono::milliseconds hides_after{3000};
+    std::chrono::milliseconds auto_hide_delay{3000};
 
  protected:
     bool event(QEvent* event) override;
@@ -45,10 +45,10 @@ class RemoteViewControls : public QWidget {
 
  private:
     class Surface;
-    class Shade;
+    class ShadowWidget;
     void expand(bool expanded);
     void schedule_toolbar_auto_hide();
-    bool has_keyboard() const;
+    bool contains_focus() const;
     void drag_to(QPointF way);
     void place();
 
@@ -57,9 +57,9 @@ class RemoteViewControls : public QWidget {
     QWidget* const hide_;
     QWidget* const switcher_;
     QWidget* const body_;  // contains all controls; the toolbar opens when the pointer enters it
-    Shade* const shade_;
+    ShadowWidget* const shadow_;
     QRect area_;
-    Glide x_, y_;  // how far the controls have been dragged
+    AnimatedValue x_, y_;  // how far the controls have been dragged
     std::optional<QPointF> dragged_from_;
     QTimer auto_hide_;
     bool expanded_ = false;

@@ -6,10 +6,10 @@
 #include "app/core/common/coroutine.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/popover.h"
-#include "app/ui/controls/tip.h"
-#include "app/ui/look/drawing.h"
+#include "app/ui/controls/tooltip.h"
 #include "app/ui/session/session_menu_row.h"
 #include "app/ui/session/toolbar_button.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 namespace {
@@ -46,9 +46,11 @@ class MenuLine : public QWidget {
 }  // namespace
 
 /// The button that shows the current mode and opens the menu.
-class ResolutionPicker::Face : public Pressable {
+class ResolutionPicker::ModeButton : public ClickableWidget {
  public:
-    Face() : Pressable("resolution-picker", {}, kControlRadius) { set_tip(this, kResolution); }
+    ModeButton() : ClickableWidget("resolution-picker", {}, kControlRadius) {
+        set_tooltip(this, kResolution);
+    }
 
     void set_widest(int widest) {
         widest_ = widest;
@@ -65,8 +67,9 @@ class ResolutionPicker::Face : public Pressable {
         painter.setOpacity(isEnabled() ? 1 : 0.45);
         draw_box(painter, rect(), kControlRadius, QColor(255, 255, 255, 0x17 + qRound(0x14 * hover())));
         const int arrow = width() - kEdge - kArrow;
-        draw_text(painter, QRectF(kEdge, 0, arrow - kGap - kEdge + 1, height()), text(), kSmall, kMediaInk);
-        draw_icon(painter, QRectF(arrow, 0, kArrow, height()), "chevron-down", kArrow, kMediaQuietInk);
+        draw_text(painter, QRectF(kEdge, 0, arrow - kGap - kEdge + 1, height()), text(), kSmall,
+                  kMediaForeground);
+        draw_icon(painter, QRectF(arrow, 0, kArrow, height()), "chevron-down", kArrow, kMediaDimForeground);
     }
 
  private:
@@ -82,51 +85,51 @@ class ResolutionPicker::Badge : public QWidget {
     void show_outcome(ResolutionOutcome outcome) {
         const bool refused = outcome == ResolutionOutcome::Refused;
         setObjectName(refused ? "resolution-refused" : "resolution-unconfirmed");
-        words_ = refused ? kRefused : kUnconfirmed;
-        set_tip(this, refused ? kRefusedWhy : kUnconfirmedWhy);
-        setAccessibleName(words_.now());
+        text_ = refused ? kRefused : kUnconfirmed;
+        set_tooltip(this, refused ? kRefusedWhy : kUnconfirmedWhy);
+        setAccessibleName(text_.to_string());
         setVisible(outcome != ResolutionOutcome::None);
         updateGeometry();
         update();
     }
     QSize sizeHint() const override {
-        return {static_cast<int>(std::ceil(kSign + kGap + text_width(words_.now(), kCaption))) + 1, 24};
+        return {static_cast<int>(std::ceil(kSign + kGap + text_width(text_.to_string(), kCaption))) + 1, 24};
     }
 
  protected:
     void paintEvent(QPaintEvent*) override {
         QPainter painter(this);
         draw_icon(painter, QRectF(0, 0, kSign, height()), "exclamation-triangle", kSign, kAmber);
-        draw_text(painter, QRectF(kSign + kGap, 0, width() - kSign - kGap, height()), words_.now(), kCaption,
-                  kAmber);
+        draw_text(painter, QRectF(kSign + kGap, 0, width() - kSign - kGap, height()), text_.to_string(),
+                  kCaption, kAmber);
     }
 
  private:
     static constexpr int kSign = 14, kGap = 3;
-    Words words_;
+    LocalizedText text_;
 };
 
 ResolutionPicker::ResolutionPicker(RemoteSession& session)
-    : session_(session), face_(new Face), badge_(new Badge) {
-    setLayout(row({face_, 6, badge_, kStretch}));
-    connect(face_, &Face::clicked, this, &ResolutionPicker::open);
+    : session_(session), mode_button_(new ModeButton), badge_(new Badge) {
+    setLayout(row({mode_button_, 6, badge_, kStretch}));
+    connect(mode_button_, &ModeButton::clicked, this, &ResolutionPicker::open);
     connect(&session.display_resolution, &DisplayResolutionRequestTracker::changed, this,
             &ResolutionPicker::refresh);
     refresh();
 }
 
-void ResolutionPicker::set_compact(bool compact) { face_->set_widest(compact ? 240 : 340); }
+void ResolutionPicker::set_compact(bool compact) { mode_button_->set_widest(compact ? 240 : 340); }
 
 void ResolutionPicker::refresh() {
     const auto& report = session_.display_resolution.supported_resolutions();
     offers_ = report ? build_resolution_offers(*report) : std::vector<ResolutionOffer>();
     const auto current = report ? current_display_mode(*report) : std::nullopt;
     const bool switching = session_.display_resolution.is_switching();
-    face_->say(offers_.empty() ? kFixed
-               : switching     ? kSwitching
-               : !current      ? kResolution
-                               : current_mode_label(*current, offers_));
-    face_->setEnabled(!offers_.empty() && !switching);
+    mode_button_->set_text(offers_.empty() ? kFixed
+                           : switching     ? kSwitching
+                           : !current      ? kResolution
+                                           : current_mode_label(*current, offers_));
+    mode_button_->setEnabled(!offers_.empty() && !switching);
     badge_->show_outcome(session_.display_resolution.outcome());
 }
 
@@ -136,10 +139,10 @@ QFuture<void> ResolutionPicker::open() {
     const auto& report = *session_.display_resolution.supported_resolutions();
     const auto current = current_display_mode(report);
     const std::vector<ResolutionOffer> offers = offers_;
-    std::vector<Item> rows;
-    const auto add_row = [&](const QString& name, Words words, bool is_current, int choice) {
+    std::vector<LayoutItem> rows;
+    const auto add_row = [&](const QString& name, LocalizedText text, bool is_current, int choice) {
         auto* const row =
-            new SessionMenuRow(name, is_current ? "check2" : nullptr, std::move(words), is_current);
+            new SessionMenuRow(name, is_current ? "check2" : nullptr, std::move(text), is_current);
         connect(row, &SessionMenuRow::clicked, row, [row, choice] { close_layer(row, choice); });
         rows.emplace_back(row);
     };
@@ -158,8 +161,8 @@ QFuture<void> ResolutionPicker::open() {
                 .arg(offer.choice.variant == ResolutionVariant::Hidpi ? "hidpi" : "oneToOne");
         add_row(name, offer_label(offer), current && is_current_mode(offer, *current), i);
     }
-    QWidget* const menu = box(column(rows, QMargins(5, 5, 5, 5)));
-    const QVariant chosen = co_await show_popover(face_, kWidth, menu, PopoverGround::Media);
+    QWidget* const menu = make_widget(column(rows, QMargins(5, 5, 5, 5)));
+    const QVariant chosen = co_await show_popover(mode_button_, kWidth, menu, PopoverBackground::Media);
     if (!chosen.isValid()) co_return;
     std::optional<ResolutionChoice> choice;
     if (chosen.toInt() != kOriginal) choice = offers[static_cast<std::size_t>(chosen.toInt())].choice;

@@ -2,7 +2,7 @@
 
 #include "app/core/session/remote_session.h"
 #include "app/core/session/resolution_offers.h"
-#include "app/ui/controls/pressable.h"
+#include "app/ui/controls/clickable_widget.h"
 
 namespace quillomar::app {
 
@@ -15,13 +15,13 @@ class ResolutionPicker : public QWidget {
     void set_compact(bool compact);
 
  private:
-    class Face;
+    class ModeButton;
     class Badge;
     void refresh();
     QFuture<void> open();
 
     RemoteSession& session_;
-    Face* const face_;
+    ModeButton* const mode_button_;
     Badge* const badge_;
     std::vector<ResolutionOffer> offers_;
 };

@@ -1,16 +1,16 @@
 #pragma once
 
-#include "app/ui/controls/pressable.h"
+#include "app/ui/controls/clickable_widget.h"
 
 namespace quillomar::app {
 
 /// A row of a menu that the toolbar opens above the remote video. An active or selected row has the accent
 /// colour.
-class SessionMenuRow : public Pressable {
+class SessionMenuRow : public ClickableWidget {
     Q_OBJECT
  public:
     /// If `icon` is nullptr, its place stays empty.
-    SessionMenuRow(const QString& name, const char* icon, Words words, bool active);
+    SessionMenuRow(const QString& name, const char* icon, LocalizedText text, bool active);
 
     QSize sizeHint() const override { return {160, 48}; }
 

@@ -7,11 +7,11 @@
 #include "app/core/common/device_os.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/popover.h"
-#include "app/ui/controls/tip.h"
-#include "app/ui/look/drawing.h"
-#include "app/ui/look/glyphs.h"
+#include "app/ui/controls/tooltip.h"
 #include "app/ui/session/session_switcher_entries.h"
 #include "app/ui/session/toolbar_button.h"
+#include "app/ui/theme/drawing.h"
+#include "app/ui/theme/glyphs.h"
 
 namespace quillomar::app {
 namespace {
@@ -24,24 +24,24 @@ constexpr double kWidestLabel = 260;
 }  // namespace
 
 SessionSwitcher::SessionSwitcher(SessionRegistry& sessions)
-    : Pressable("fullscreen-session-switcher", {}, kHeight / 2.0), sessions_(sessions) {
-    set_tip(this, kSwitchSession);
+    : ClickableWidget("fullscreen-session-switcher", {}, kHeight / 2.0), sessions_(sessions) {
+    set_tooltip(this, kSwitchSession);
     connect(&sessions, &SessionRegistry::changed, this, &SessionSwitcher::refresh);
     connect(this, &QAbstractButton::clicked, this, &SessionSwitcher::open);
     refresh();
 }
 
 void SessionSwitcher::refresh() {
-    if (const SessionTab* const active = sessions_.active()) say(Words(active->label));
+    if (const SessionTab* const active = sessions_.active()) set_text(LocalizedText(active->label));
     update();
 }
 
 QFuture<void> SessionSwitcher::open() {
     constexpr int kWidth = 280;
-    std::vector<Item> entries;
+    std::vector<LayoutItem> entries;
     for (QWidget* const entry : build_session_switcher_entries(sessions_)) entries.emplace_back(entry);
-    QWidget* const menu = box(column(entries, QMargins(5, 5, 5, 5)));
-    const QVariant chosen = co_await show_popover(this, kWidth, menu, PopoverGround::Media);
+    QWidget* const menu = make_widget(column(entries, QMargins(5, 5, 5, 5)));
+    const QVariant chosen = co_await show_popover(this, kWidth, menu, PopoverBackground::Media);
     if (chosen.isValid()) sessions_.select_session_index(chosen.toInt());
 }
 
@@ -57,11 +57,11 @@ void SessionSwitcher::paintEvent(QPaintEvent*) {
     draw_box(painter, rect(), kHeight / 2.0, faded(kMediaFill, 0.9), kMediaEdge);
     draw_box(painter, rect(), kHeight / 2.0, faded(Qt::white, 0.08 * hover() + 0.06 * press()));
     draw_platform_logo(painter, QRectF(kEdge, 0, kLogo, height()), device_os_from_platform(active->platform),
-                       kMediaInk);
+                       kMediaForeground);
     const int left = kEdge + kLogo + kGap;
     const int arrow = width() - kEdge - kArrow;
-    draw_text(painter, QRectF(left, 0, arrow - kGap - left, height()), text(), kStrong, kMediaInk);
-    draw_icon(painter, QRectF(arrow, 0, kArrow, height()), "chevron-down", kArrow, kMediaInk);
+    draw_text(painter, QRectF(left, 0, arrow - kGap - left, height()), text(), kStrong, kMediaForeground);
+    draw_icon(painter, QRectF(arrow, 0, kArrow, height()), "chevron-down", kArrow, kMediaForeground);
 }
 
 }  // namespace quillomar::app

@@ -1,12 +1,12 @@
 #pragma once
 
 #include "app/core/session/session_registry.h"
-#include "app/ui/controls/pressable.h"
+#include "app/ui/controls/clickable_widget.h"
 
 namespace quillomar::app {
 
 /// Shows the name of the session that fills the screen, and opens a menu of all sessions.
-class SessionSwitcher : public Pressable {
+class SessionSwitcher : public ClickableWidget {
     Q_OBJECT
  public:
     explicit SessionSwitcher(SessionRegistry& sessions);

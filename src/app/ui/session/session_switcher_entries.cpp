@@ -2,28 +2,28 @@
 
 #include <QPainter>
 
+#include "app/ui/controls/clickable_widget.h"
+#include "app/ui/controls/common_widgets.h"
 #include "app/ui/controls/label.h"
-#include "app/ui/controls/layer.h"
 #include "app/ui/controls/layout.h"
-#include "app/ui/controls/pressable.h"
-#include "app/ui/controls/small_parts.h"
-#include "app/ui/look/drawing.h"
+#include "app/ui/controls/overlay.h"
 #include "app/ui/session/session_thumbnail.h"
 #include "app/ui/session/toolbar_button.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 namespace {
 
 constexpr int kThumbnailHeight = 24;
 
-class Entry : public Pressable {
+class Entry : public ClickableWidget {
  public:
-    Entry(const SessionRegistry& sessions, int index) : Pressable("", {}, kInnerRadius, 0) {
+    Entry(const SessionRegistry& sessions, int index) : ClickableWidget("", {}, kInnerRadius, 0) {
         const SessionTab& tab = sessions.tabs()[static_cast<std::size_t>(index)];
         setObjectName(QString("session-entry-%1").arg(index));
         setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
-        say(Words(tab.label));
-        auto* const label = new Label(Words(tab.label), kBody, kMediaInk);
+        set_text(LocalizedText(tab.label));
+        auto* const label = new Label(LocalizedText(tab.label), kBody, kMediaForeground);
         label->set_lines(1);
         QHBoxLayout* const content = row(
             {new SessionThumbnail(sessions, tab.id, kThumbnailHeight), 10, stretched(label)}, {8, 4, 8, 4});

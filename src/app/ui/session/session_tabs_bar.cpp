@@ -6,31 +6,32 @@
 #include <cmath>
 
 #include "app/core/common/common_texts.h"
+#include "app/ui/controls/common_widgets.h"
 #include "app/ui/controls/containers.h"
+#include "app/ui/controls/horizontal_scroll_area.h"
 #include "app/ui/controls/icon_button.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/mac_button.h"
-#include "app/ui/controls/sideways.h"
-#include "app/ui/controls/small_parts.h"
-#include "app/ui/controls/tip.h"
+#include "app/ui/controls/tooltip.h"
 #include "app/ui/controls/window_class.h"
-#include "app/ui/look/drawing.h"
 #include "app/ui/session/link_state_views.h"
 #include "app/ui/session/session_thumbnail.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 namespace {
 
 constexpr Text kClose{u"Close %1", u"关闭 %1", u"關閉 %1"};
 
-constexpr int kBetween = 6;
+constexpr int kSpacing = 6;
 
-class CloseButton : public Pressable {
+class CloseButton : public ClickableWidget {
  public:
-    CloseButton(std::int64_t tab, const QString& label) : Pressable("", {kClose, {label}}, kInnerRadius, 0) {
+    CloseButton(std::int64_t tab, const QString& label)
+        : ClickableWidget("", {kClose, {label}}, kInnerRadius, 0) {
         setObjectName(QString("session-close-%1").arg(tab));
         setFixedSize(20, 20);
-        set_tip(this);
+        set_tooltip(this);
     }
     void set_muted(bool muted) {
         if (std::exchange(muted_, muted) != muted) update();
@@ -38,11 +39,11 @@ class CloseButton : public Pressable {
 
  protected:
     void paintEvent(QPaintEvent*) override {
-        const AppPalette& look = app_palette();
+        const AppPalette& theme = app_palette();
         QPainter painter(this);
         painter.setOpacity(isEnabled() ? 1 : 0.4);
-        draw_box(painter, rect(), kInnerRadius, faded(look.label_quaternary, hover()));
-        draw_icon(painter, rect(), "x-lg", 10, muted_ ? look.label_tertiary : look.label_secondary);
+        draw_box(painter, rect(), kInnerRadius, faded(theme.label_quaternary, hover()));
+        draw_icon(painter, rect(), "x-lg", 10, muted_ ? theme.label_tertiary : theme.label_secondary);
     }
 
  private:
@@ -52,7 +53,7 @@ class CloseButton : public Pressable {
 }  // namespace
 
 /// A single tab.
-class SessionTabsBar::Chip : public Pressable {
+class SessionTabsBar::Chip : public ClickableWidget {
  public:
     Chip(App& app, const SessionTab& tab, Chips& chips);
 
@@ -72,7 +73,7 @@ class SessionTabsBar::Chip : public Pressable {
  private:
     static constexpr int kEdge = 6, kDot = 6, kGap = 7;
 
-    const Type& type() const { return active_ ? kStrong : kBody; }
+    const TextStyle& type() const { return active_ ? kStrong : kBody; }
     QWidget* picture() const { return compact_ ? logo_ : thumbnail_; }
     int label_left() const { return kEdge + picture()->width() + kGap + kDot + kGap; }
 
@@ -134,7 +135,7 @@ class SessionTabsBar::Chips : public QWidget {
     void drop() {
         if (!dragged_) return;  // it has been closed in the meantime
         const auto from = std::ranges::find(chips_, dragged_) - chips_.begin();
-        const int to = place_of_dragged();
+        const int to = drop_index();
         dragged_ = nullptr;
         app_.sessions.reorder_session_tabs(static_cast<int>(from), to);
         place();
@@ -142,8 +143,8 @@ class SessionTabsBar::Chips : public QWidget {
 
     QSize sizeHint() const override {
         int width = 0;
-        for (const Chip* const chip : chips_) width += chip->sizeHint().width() + kBetween;
-        return {std::max(0, width - kBetween), chips_.empty() ? 0 : chips_.front()->sizeHint().height()};
+        for (const Chip* const chip : chips_) width += chip->sizeHint().width() + kSpacing;
+        return {std::max(0, width - kSpacing), chips_.empty() ? 0 : chips_.front()->sizeHint().height()};
     }
 
  protected:
@@ -169,14 +170,14 @@ class SessionTabsBar::Chips : public QWidget {
 
     /// Returns the position at which the dragged tab would be dropped: after all tabs whose middle is left of
     /// its own.
-    int place_of_dragged() const {
+    int drop_index() const {
         const int middle = dragged_->geometry().center().x();
         int left = 0, place = 0;
         for (const Chip* const chip : chips_) {
             if (chip == dragged_) continue;
             const int width = chip->sizeHint().width();
             if (left + width / 2 < middle) ++place;
-            left += width + kBetween;
+            left += width + kSpacing;
         }
         return place;
     }
@@ -185,7 +186,7 @@ class SessionTabsBar::Chips : public QWidget {
         std::vector<Chip*> order = chips_;
         if (dragged_) {
             std::erase(order, dragged_);
-            order.insert(order.begin() + place_of_dragged(), dragged_);
+            order.insert(order.begin() + drop_index(), dragged_);
         }
         int left = 0;
         for (Chip* const chip : order) {
@@ -195,7 +196,7 @@ class SessionTabsBar::Chips : public QWidget {
             } else {
                 chip->setGeometry({{left, 0}, size});
             }
-            left += size.width() + kBetween;
+            left += size.width() + kSpacing;
         }
         updateGeometry();
     }
@@ -210,7 +211,7 @@ class SessionTabsBar::Chips : public QWidget {
 };
 
 SessionTabsBar::Chip::Chip(App& app, const SessionTab& tab, Chips& chips)
-    : Pressable("", Words(tab.label), kCardRadius),
+    : ClickableWidget("", LocalizedText(tab.label), kCardRadius),
       tab_(tab.id),
       session_(app.remote_sessions.of(tab.id)),
       chips_(chips),
@@ -248,7 +249,7 @@ void SessionTabsBar::Chip::resizeEvent(QResizeEvent*) {
 }
 
 bool SessionTabsBar::Chip::event(QEvent* event) {
-    const bool result = Pressable::event(event);
+    const bool result = ClickableWidget::event(event);
     if (event->type() == QEvent::Enter || event->type() == QEvent::Leave)
         close_->set_muted(!active_ && !hovered());
     return result;
@@ -256,7 +257,7 @@ bool SessionTabsBar::Chip::event(QEvent* event) {
 
 void SessionTabsBar::Chip::mousePressEvent(QMouseEvent* event) {
     pressed_at_ = event->pos().x();
-    Pressable::mousePressEvent(event);
+    ClickableWidget::mousePressEvent(event);
 }
 
 void SessionTabsBar::Chip::mouseMoveEvent(QMouseEvent* event) {
@@ -265,29 +266,29 @@ void SessionTabsBar::Chip::mouseMoveEvent(QMouseEvent* event) {
         setDown(false);  // so that the tab isn't selected
         dragged_ = true;
     }
-    if (!dragged_) return Pressable::mouseMoveEvent(event);
+    if (!dragged_) return ClickableWidget::mouseMoveEvent(event);
     chips_.drag(this, mapToParent(event->pos()).x() - pressed_at_);
 }
 
 void SessionTabsBar::Chip::mouseReleaseEvent(QMouseEvent* event) {
-    Pressable::mouseReleaseEvent(event);
+    ClickableWidget::mouseReleaseEvent(event);
     if (std::exchange(dragged_, false)) chips_.drop();
 }
 
 void SessionTabsBar::Chip::paintEvent(QPaintEvent*) {
-    const AppPalette& look = app_palette();
+    const AppPalette& theme = app_palette();
     QPainter painter(this);
     if (active_) {
-        draw_box(painter, rect(), kCardRadius, look.control_fill, look.separator);
+        draw_box(painter, rect(), kCardRadius, theme.control_fill, theme.separator);
     } else {
-        draw_box(painter, rect(), kCardRadius, faded(look.hover_fill, hover()));
+        draw_box(painter, rect(), kCardRadius, faded(theme.hover_fill, hover()));
     }
     const double dot = label_left() - kGap - kDot;
     draw_status_dot(painter, {dot, (height() - kDot) / 2.0, kDot, kDot},
                     status_dot_style(link_state_kind(session_.link.state())));
     const double left = label_left();
     draw_text(painter, QRectF(left, 0, close_->x() - kGap / 2.0 - left, height()), text(), type(),
-              active_ ? look.label_primary : look.label_secondary);
+              active_ ? theme.label_primary : theme.label_secondary);
 }
 
 SessionTabsBar::SessionTabsBar(App& app)
@@ -301,9 +302,9 @@ SessionTabsBar::SessionTabsBar(App& app)
         connect(home, &QAbstractButton::clicked, this, &SessionTabsBar::home_pressed);
     auto* const line = new Divider(Qt::Vertical);
     line->setFixedHeight(20);
-    auto* const strip = new Sideways(chips_);
+    auto* const strip = new HorizontalScrollArea(chips_);
     setLayout(row({home_, home_icon_, 8, line, 8, stretched(strip)}, {10, 0, 10, 0}));
-    const auto show_active = [this, strip] { strip->keep_in_sight(chips_->active()); };
+    const auto show_active = [this, strip] { strip->keep_visible(chips_->active()); };
     connect(&sessions_, &SessionRegistry::changed, strip, show_active);
     show_active();
 }
@@ -323,11 +324,11 @@ void SessionTabsBar::resizeEvent(QResizeEvent*) {
 }
 
 void SessionTabsBar::paintEvent(QPaintEvent*) {
-    const AppPalette& look = app_palette();
+    const AppPalette& theme = app_palette();
     QPainter painter(this);
-    painter.fillRect(rect(), look.window_background);
+    painter.fillRect(rect(), theme.window_background);
     const double line = hairline(painter);
-    painter.fillRect(QRectF(0, height() - line, width(), line), look.separator);
+    painter.fillRect(QRectF(0, height() - line, width(), line), theme.separator);
 }
 
 }  // namespace quillomar::app

@@ -4,15 +4,15 @@
 
 #include "app/core/common/device_os.h"
 #include "app/shell/video_textures.h"
-#include "app/ui/look/drawing.h"
-#include "app/ui/look/glyphs.h"
+#include "app/ui/theme/drawing.h"
+#include "app/ui/theme/glyphs.h"
 
 namespace quillomar::app {
 namespace {
 
-constexpr int kLooksAgain = 500;  // milliseconds between two updates
+constexpr int kUpdateInterval = 500;  // milliseconds between two updates
 constexpr int kLogo = 14;
-constexpr QColor kGround{0x1E, 0x22, 0x2A}, kInk{255, 255, 255, 190};
+constexpr QColor kBackground{0x1E, 0x22, 0x2A}, kForeground{255, 255, 255, 190};
 
 }  // namespace
 
@@ -20,19 +20,19 @@ SessionThumbnail::SessionThumbnail(const SessionRegistry& sessions, std::int64_t
     : sessions_(sessions), tab_(tab) {
     setFixedSize(qRound(height * 16 / 9.0), height);
     setAttribute(Qt::WA_TransparentForMouseEvents);
-    connect(&sessions, &SessionRegistry::changed, this, &SessionThumbnail::take_picture);
+    connect(&sessions, &SessionRegistry::changed, this, &SessionThumbnail::update_picture);
 }
 
 void SessionThumbnail::showEvent(QShowEvent*) {
-    take_picture();
-    looks_again_.start(kLooksAgain, this);
+    update_picture();
+    update_timer_.start(kUpdateInterval, this);
 }
 
-void SessionThumbnail::hideEvent(QHideEvent*) { looks_again_.stop(); }
+void SessionThumbnail::hideEvent(QHideEvent*) { update_timer_.stop(); }
 
-void SessionThumbnail::timerEvent(QTimerEvent*) { take_picture(); }
+void SessionThumbnail::timerEvent(QTimerEvent*) { update_picture(); }
 
-void SessionThumbnail::take_picture() {
+void SessionThumbnail::update_picture() {
     const SessionTab* const tab = sessions_.find(tab_);
     if (!tab) return;
     const auto newest = tab->texture ? shell::take_newest(*tab->texture) : platform::PixelBuffer();
@@ -59,12 +59,12 @@ void SessionThumbnail::paintEvent(QPaintEvent*) {
     painter.setRenderHint(QPainter::Antialiasing);
     painter.setPen(Qt::NoPen);
     if (picture_.isNull()) {
-        draw_box(painter, rect(), kInnerRadius, kGround);
+        draw_box(painter, rect(), kInnerRadius, kBackground);
         const SessionTab* const tab = sessions_.find(tab_);
         const DeviceOs platform = tab ? device_os_from_platform(tab->platform) : DeviceOs::Other;
         QRectF logo(0, 0, kLogo, kLogo);
         logo.moveCenter(QRectF(rect()).center());
-        return draw_platform_logo(painter, logo, platform, kInk);
+        return draw_platform_logo(painter, logo, platform, kForeground);
     }
     QBrush brush(picture_);
     brush.setTransform(QTransform::fromScale(1 / devicePixelRatioF(), 1 / devicePixelRatioF()));

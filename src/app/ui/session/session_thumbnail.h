@@ -24,11 +24,11 @@ class SessionThumbnail : public QWidget {
     void paintEvent(QPaintEvent* event) override;
 
  private:
-    void take_picture();
+    void update_picture();
 
     const SessionRegistry& sessions_;
     const std::int64_t tab_;
-    QBasicTimer looks_again_;
+    QBasicTimer update_timer_;
     QImage picture_;  // in the thumbnail's size in device pixels
     // Source of the picture. Kept alive, so that no other video frame gets its address.
     std::shared_ptr<const Bytes> from_;

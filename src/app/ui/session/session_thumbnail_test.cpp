@@ -50,10 +50,11 @@ TEST_F(SessionThumbnailTest, ShowsTheMiddleOfTheNewestFrame) {
 
 TEST_F(SessionThumbnailTest, SwitcherReturnsTheChosenSession) {
     TestControls page({new QWidget});
-    std::vector<Item> entries;
+    std::vector<LayoutItem> entries;
     for (QWidget* const entry : build_session_switcher_entries(sessions)) entries.emplace_back(entry);
-    const auto chosen = show_popover(&page, QRect(300, 20, 100, 20), 260, box(column(entries, {5, 5, 5, 5})));
-    page.settle();
+    const auto chosen =
+        show_popover(&page, QRect(300, 20, 100, 20), 260, make_widget(column(entries, {5, 5, 5, 5})));
+    page.process_pending_events();
     if (const QString folder = qEnvironmentVariable("QUILLOMAR_PICTURES"); !folder.isEmpty())
         page.grab().save(folder + "/session-switcher.png");
     page.click("session-entry-0");

@@ -3,13 +3,13 @@
 #include <QPainter>
 
 #include "app/core/common/coroutine.h"
+#include "app/ui/controls/common_widgets.h"
+#include "app/ui/controls/horizontal_scroll_area.h"
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/popover.h"
-#include "app/ui/controls/sideways.h"
-#include "app/ui/controls/small_parts.h"
-#include "app/ui/look/drawing.h"
 #include "app/ui/session/session_menu_row.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 namespace {
@@ -43,18 +43,18 @@ class Separator : public QWidget {
 
 SessionToolbar::SessionToolbar(const RemoteSession& session)
     : settings_(
-          add("toolbar-quality", "sliders", kQuality, &SessionToolbar::settings_pressed, Compact::InSight)),
+          add("toolbar-quality", "sliders", kQuality, &SessionToolbar::settings_pressed, Compact::Visible)),
       more_(new ToolbarButton("toolbar-more", "three-dots", kMore)),
       files_(add("toolbar-files", "folder", kFiles, &SessionToolbar::files_pressed)),
       diagnostics_(
           add("toolbar-diagnostics", "heart-pulse", kDiagnostics, &SessionToolbar::diagnostics_pressed)),
       report_(add("toolbar-report", "bug", kReport, &SessionToolbar::report_pressed)),
-      sound_(add("toolbar-sound", "volume-up", kSound, &SessionToolbar::sound_pressed, Compact::InSight)),
+      sound_(add("toolbar-sound", "volume-up", kSound, &SessionToolbar::sound_pressed, Compact::Visible)),
       fullscreen_(add("toolbar-fullscreen", "fullscreen", kFullscreen, &SessionToolbar::fullscreen_pressed)),
       disconnect_(add("toolbar-disconnect", "plug", kDisconnect, &SessionToolbar::disconnect_pressed,
-                      Compact::InSight, ToolbarButton::Kind::Danger)) {
+                      Compact::Visible, ToolbarButton::Kind::Danger)) {
     constexpr int kNarrowestTitle = 80, kWidestTitle = 240, kLinesOfTitle = 2;
-    auto* const title = new Label("toolbar-title", Words(session.label()), kStrong, kMediaInk);
+    auto* const title = new Label("toolbar-title", LocalizedText(session.label()), kStrong, kMediaForeground);
     title->set_lines(kLinesOfTitle);
     title->setMinimumWidth(std::min(kNarrowestTitle, title->sizeHint().width()));
     title->setMaximumWidth(std::min(kWidestTitle, title->sizeHint().width()));
@@ -65,8 +65,8 @@ SessionToolbar::SessionToolbar(const RemoteSession& session)
     row_ = row({settings_, more_, files_, diagnostics_, report_, before_sound, sound_, fullscreen_});
     // In a narrow window, the title and the state become shorter first. Then the other buttons can be
     // scrolled. The button for disconnecting is always visible.
-    setLayout(row({new BrandMark(18), 12, stretched(title), 10, stretched(chip), 12, new Sideways(box(row_)),
-                   before_disconnect, 2, disconnect_},
+    setLayout(row({new AppLogo(18), 12, stretched(title), 10, stretched(chip), 12,
+                   new HorizontalScrollArea(make_widget(row_)), before_disconnect, 2, disconnect_},
                   {2, 0, 0, 0}));
     setFixedHeight(42);
     more_->hide();
@@ -92,15 +92,15 @@ void SessionToolbar::show_state(const State& state) {
     diagnostics_->set_icon(state.diagnostics ? "heart-pulse-fill" : "heart-pulse");
     sound_->set_active(!state.muted);
     sound_->set_icon(state.muted ? "volume-mute" : "volume-up");
-    sound_->say(state.muted ? kMuted : kSound);
+    sound_->set_text(state.muted ? kMuted : kSound);
     fullscreen_->set_active(state.full_view);
     fullscreen_->set_icon(state.full_view ? "fullscreen-exit" : "fullscreen");
     more_->set_active(state.files || state.diagnostics || state.full_view);
-    disconnect_->say(state.disconnecting ? kDisconnecting : kDisconnect);
+    disconnect_->set_text(state.disconnecting ? kDisconnecting : kDisconnect);
     disconnect_->setEnabled(!state.disconnecting);
 }
 
-void SessionToolbar::set_room(int width, bool compact) {
+void SessionToolbar::adapt_to_width(int width, bool compact) {
     more_->setVisible(compact);
     for (QWidget* const widget : only_when_wide_) widget->setVisible(!compact);
     for (ToolbarButton* const button : in_menu_) button->setVisible(!compact);
@@ -110,7 +110,7 @@ void SessionToolbar::set_room(int width, bool compact) {
     };
     show_labels(!compact);
     const int others = layout()->minimumSize().width();  // the buttons in the scrollable row don't count
-    if (others + row_->sizeHint().width() + 2 * Sideways::kRoom > width) show_labels(false);
+    if (others + row_->sizeHint().width() + 2 * HorizontalScrollArea::kMargin > width) show_labels(false);
 }
 
 QFuture<void> SessionToolbar::open_more() {
@@ -118,13 +118,13 @@ QFuture<void> SessionToolbar::open_more() {
     QVBoxLayout* const rows = column({}, {5, 5, 5, 5});
     for (ToolbarButton* const button : in_menu_) {
         auto* const item = new SessionMenuRow("more-" + button->objectName(), button->icon(),
-                                              Words(button->text()), button->active());
+                                              LocalizedText(button->text()), button->active());
         connect(item, &SessionMenuRow::clicked, item,
                 [item, button] { close_layer(item, QVariant::fromValue<QObject*>(button)); });
         rows->addWidget(item);
     }
     const QVariant chosen =
-        co_await show_popover(more_, kWidth, box(rows, "toolbar-menu"), PopoverGround::Media);
+        co_await show_popover(more_, kWidth, make_widget(rows, "toolbar-menu"), PopoverBackground::Media);
     if (auto* const button = qobject_cast<ToolbarButton*>(chosen.value<QObject*>())) button->click();
 }
 

@@ -27,7 +27,7 @@ class SessionToolbar : public QWidget {
     void show_state(const State& state);
     /// Adapts the toolbar to its width. Buttons have labels only if there is space for all labels. In a
     /// compact toolbar, less important buttons are in a menu.
-    void set_room(int width, bool compact);
+    void adapt_to_width(int width, bool compact);
 
  Q_SIGNALS:
     void settings_pressed();
@@ -40,7 +40,7 @@ class SessionToolbar : public QWidget {
 
  private:
     /// The place of a button in a compact toolbar.
-    enum class Compact { InMenu, InSight };
+    enum class Compact { InMenu, Visible };
     ToolbarButton* add(const char* name, const char* icon, const Text& label,
                        void (SessionToolbar::*pressed)(), Compact compact = Compact::InMenu,
                        ToolbarButton::Kind kind = ToolbarButton::Kind::Plain);

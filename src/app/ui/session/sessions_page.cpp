@@ -7,9 +7,9 @@
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/mac_button.h"
 #include "app/ui/controls/panel_state.h"
-#include "app/ui/look/palette.h"
 #include "app/ui/session/remote_session_view.h"
 #include "app/ui/session/session_tabs_bar.h"
+#include "app/ui/theme/palette.h"
 
 namespace quillomar::app {
 namespace {
@@ -53,7 +53,7 @@ void SessionsPage::refresh() {
     tabs_bar_->setVisible(!app_.remote_sessions.full_view());
 }
 
-void SessionsPage::leave() { app_.stage.leave(Page::Sessions); }
+void SessionsPage::leave() { app_.navigator.leave(Page::Sessions); }
 
 QFuture<void> SessionsPage::close(std::int64_t tab) {
     co_await app_.sessions.close_session_tab(tab);

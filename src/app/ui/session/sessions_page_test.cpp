@@ -5,9 +5,9 @@
 #include <QApplication>
 #include <QTest>
 
-#include "app/ui/look/drawing.h"
 #include "app/ui/session/remote_view_controls.h"
 #include "app/ui/session/testing/session_window.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app::testing {
 namespace {
@@ -19,7 +19,7 @@ TEST(SessionsPageTest, SelectsAndClosesTabs) {
     test.open(3, "Build server", "Linux");
     test.receive(1);
     test.receive(2);
-    test.save_pictures("sessions");
+    test.save_screenshots("sessions");
     EXPECT_TRUE(test.find("session-view-3")->isVisible());
 
     test.click("session-tab-1");
@@ -39,13 +39,13 @@ TEST(SessionsPageTest, SelectsAndClosesTabs) {
     test.click("session-close-2");
     EXPECT_FALSE(test.find("session-close-2")->isEnabled());
     test.library.answer_always<call::session_disconnect>({});
-    test.settle();
+    test.process_pending_events();
     EXPECT_FALSE(test.shows("session-tab-2"));
     EXPECT_TRUE(test.shows("session-view-3"));
 
     test.click("session-close-1");
     test.click("session-close-3");
-    EXPECT_EQ(test.app.stage.pages(), std::vector{Page::Start}) << "closing the last tab leaves the page";
+    EXPECT_EQ(test.app.navigator.pages(), std::vector{Page::Start}) << "closing the last tab leaves the page";
 }
 
 TEST(SessionsPageTest, ReordersTabsByDragging) {
@@ -55,7 +55,7 @@ TEST(SessionsPageTest, ReordersTabsByDragging) {
     const QPoint end = chip->mapFromGlobal(test.find("session-tab-3")->mapToGlobal(QPoint(60, 10)));
     QTest::mousePress(chip, Qt::LeftButton, {}, {20, 10});
     for (const int x : {30, 60, end.x()}) QTest::mouseMove(chip, {x, 10});
-    test.save_pictures("sessions-dragged");
+    test.save_screenshots("sessions-dragged");
     QTest::mouseRelease(chip, Qt::LeftButton, {}, {20, 10});
     std::vector<std::int64_t> order;
     for (const SessionTab& tab : test.app.sessions.tabs()) order.push_back(tab.id);
@@ -72,7 +72,7 @@ TEST(SessionsPageTest, ScrollsToTheActiveTab) {
     };
     EXPECT_TRUE(is_in_sight("session-tab-8"));
     test.app.sessions.select_session_index(0);
-    test.settle();
+    test.process_pending_events();
     EXPECT_TRUE(is_in_sight("session-tab-1"));
 }
 
@@ -90,7 +90,7 @@ TEST(SessionsPageTest, FullScreenStaysOnWhenSwitchingTabs) {
     EXPECT_FALSE(test.shows("fullscreen-session-switcher")) << "the switcher is part of the toolbar";
     test.open_toolbar();
     test.click("fullscreen-session-switcher");
-    test.save_pictures("sessions-switcher");
+    test.save_screenshots("sessions-switcher");
     test.click("session-entry-0");
     EXPECT_EQ(test.app.sessions.active_index(), 0);
     EXPECT_TRUE(test.window.isFullScreen());
@@ -103,7 +103,7 @@ TEST(SessionsPageTest, FullScreenStaysOnWhenSwitchingTabs) {
     test.open_toolbar();
     test.click("toolbar-fullscreen");
     EXPECT_TRUE(test.window.isFullScreen());
-    test.app.stage.show(Page::Settings);
+    test.app.navigator.show(Page::Settings);
     EXPECT_FALSE(test.window.isFullScreen()) << "only sessions use full screen";
 }
 
@@ -126,10 +126,10 @@ TEST(SessionsPageTest, EntersFullScreenFromAMaximizedWindow) {
 
 TEST(SessionsPageTest, OffersTheHomePageWithoutSessions) {
     SessionWindow test;
-    test.app.stage.show(Page::Sessions);
-    test.save_pictures("sessions-none");
+    test.app.navigator.show(Page::Sessions);
+    test.save_screenshots("sessions-none");
     test.click("sessions-empty-home");
-    EXPECT_EQ(test.app.stage.pages(), std::vector{Page::Start});
+    EXPECT_EQ(test.app.navigator.pages(), std::vector{Page::Start});
 }
 
 }  // namespace

@@ -1,10 +1,10 @@
 #include "app/ui/session/stream_settings_panel.h"
 
+#include "app/ui/controls/horizontal_scroll_area.h"
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/segmented_control.h"
-#include "app/ui/controls/sideways.h"
-#include "app/ui/controls/tip.h"
+#include "app/ui/controls/tooltip.h"
 #include "app/ui/session/bitrate_slider.h"
 #include "app/ui/session/resolution_picker.h"
 #include "app/ui/session/toolbar_button.h"
@@ -38,13 +38,13 @@ constexpr Text kHide{u"Hide", u"收起", u"收合"};
 
 QHBoxLayout* setting(const Text& label, QWidget* control) {
     constexpr int kLabelWidth = 72;
-    auto* const text = new Label(label, kSmall, kMediaInk);
+    auto* const text = new Label(label, kSmall, kMediaForeground);
     text->setFixedWidth(kLabelWidth);
-    return row({text, stretched(new Sideways(control))});
+    return row({text, stretched(new HorizontalScrollArea(control))});
 }
 
 SegmentedControl* segments(const char* name, const Text& label, std::vector<PopoverMenuOption> options = {}) {
-    return new SegmentedControl(name, label, std::move(options), SegmentedControl::Ground::Media);
+    return new SegmentedControl(name, label, std::move(options), SegmentedControl::Background::Media);
 }
 
 }  // namespace
@@ -66,8 +66,8 @@ StreamSettingsPanel::StreamSettingsPanel(App& app, RemoteSession& session)
                       {RemoteViewMode::Stretch, kStretchView},
                       {RemoteViewMode::Original, kActualSize}})),
       bitrate_(new BitrateSlider("stream-bitrate", kBitrate)),
-      bitrate_row_(box(setting(kBitrate, bitrate_))) {
-    set_tip(transmit_, kStreamTip);
+      bitrate_row_(make_widget(setting(kBitrate, bitrate_))) {
+    set_tooltip(transmit_, kStreamTip);
     auto* const hide = new ToolbarButton("stream-hide", "chevron-up", kHide);
     setLayout(column(
         {setting(kResolution, resolution_), 2, setting(kStream, transmit_), 2, setting(kQuality, quality_), 2,
@@ -81,9 +81,9 @@ StreamSettingsPanel::StreamSettingsPanel(App& app, RemoteSession& session)
     connect(quality_, &SegmentedControl::chosen, this, [this](const QVariant& preset) {
         session_.video_options.set_quality_preset(preset.value<QualityPresetDto>());
     });
-    connect(bitrate_, &BitrateSlider::dragged, &session.video_options,
+    connect(bitrate_, &BitrateSlider::factor_changed, &session.video_options,
             &SessionVideoOptions::set_bitrate_factor);
-    connect(bitrate_, &BitrateSlider::settled, this,
+    connect(bitrate_, &BitrateSlider::factor_committed, this,
             [this] { session_.video_options.apply_video_options(); });
     connect(codec_, &SegmentedControl::chosen, this, [this](const QVariant& choice) {
         app_.codec_preference.select_codec_choice(choice.value<std::optional<VideoCodec>>());
@@ -108,7 +108,8 @@ void StreamSettingsPanel::offer_codecs(std::vector<std::optional<VideoCodec>> co
     codecs_ = std::move(codecs);
     std::vector<PopoverMenuOption> options;
     for (const auto codec : codecs_)
-        options.emplace_back(codec, codec ? Words(QString::fromUtf8(codec_name(*codec))) : kAutomatic);
+        options.emplace_back(codec,
+                             codec ? LocalizedText(QString::fromUtf8(codec_name(*codec))) : kAutomatic);
     codec_->set_options(std::move(options));
 }
 

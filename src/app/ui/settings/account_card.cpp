@@ -42,15 +42,15 @@ AccountCard::AccountCard(AccountSessionManager& account)
 
 void AccountCard::refresh() {
     const bridge::UserProfile* const profile = account_.profile();
-    title_->say(profile && !profile->display_name.empty()
-                    ? Words(QString::fromStdString(profile->display_name))
-                    : Words(kAccount));
+    title_->set_text(profile && !profile->display_name.empty()
+                         ? LocalizedText(QString::fromStdString(profile->display_name))
+                         : LocalizedText(kAccount));
     QStringList parts;
     if (profile) {
-        parts = {QString::fromStdString(profile->email), Words(label_of(profile->role)).now(),
-                 Words(profile->mfa_enabled ? kTwoSteps : kOneStep).now()};
+        parts = {QString::fromStdString(profile->email), LocalizedText(label_of(profile->role)).to_string(),
+                 LocalizedText(profile->mfa_enabled ? kTwoSteps : kOneStep).to_string()};
     }
-    subtitle_->say(Words(parts.join(" · ")));
+    subtitle_->set_text(LocalizedText(parts.join(" · ")));
 }
 
 void AccountCard::changeEvent(QEvent* event) {

@@ -24,7 +24,7 @@ void ChangePasswordDialog::open(QWidget* context, App& app) {
 }
 
 ChangePasswordDialog::ChangePasswordDialog(App& app)
-    : stage_(app.stage),
+    : navigator_(app.navigator),
       change_(app.library, app.account),
       current_(new PasswordField("change-password-current")),
       new_(new PasswordField("change-password-new")),
@@ -33,7 +33,7 @@ ChangePasswordDialog::ChangePasswordDialog(App& app)
     new_->set_label(kNew);
     setLayout(column({new Label(kCurrent, kSmall, &AppPalette::label_secondary), 4, current_, 12,
                       new Label(kNew, kSmall, &AppPalette::label_secondary), 4, new_, 12, message_}));
-    tab_past_eyes({current_, new_});
+    set_password_tab_order({current_, new_});
     connect(&change_, &PasswordChange::changed, this, &ChangePasswordDialog::refresh);
     refresh();
 }
@@ -41,13 +41,13 @@ ChangePasswordDialog::ChangePasswordDialog(App& app)
 QFuture<void> ChangePasswordDialog::save() {
     const bool done = co_await change_.save(current_->text(), new_->text());
     if (!done) co_return;
-    stage_.tell(kChanged);
+    navigator_.show_notice(kChanged);
     close_layer(this);
 }
 
 void ChangePasswordDialog::refresh() {
     set_dialog_busy(this, change_.busy());
-    message_->say(change_.message());
+    message_->set_text(change_.message());
 }
 
 }  // namespace quillomar::app

@@ -21,7 +21,7 @@ class ChangePasswordDialog : public QWidget {
     QFuture<void> save();
     void refresh();
 
-    Stage& stage_;
+    Navigator& navigator_;
     PasswordChange change_;
     PasswordField* const current_;
     PasswordField* const new_;

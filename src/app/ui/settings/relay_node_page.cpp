@@ -23,15 +23,16 @@ constexpr Text kDefaultPolicy{u"The system will keep using the default access po
 RelayNodePage::RelayNodePage(RelayNodes& relays)
     : relays_(relays),
       chevron_(new IconView("chevron-right", 12, &AppPalette::label_tertiary)),
-      head_(new SettingsRow("relay-nodes", "hdd-stack", kRelayNode, {}, SettingsRow::Does::Press, chevron_)),
+      head_(new SettingsRow("relay-nodes", "hdd-stack", kRelayNode, {}, SettingsRow::RowAction::Press,
+                            chevron_)),
       nodes_(column({}, {4, 4, 4, 4})),
-      body_(box(column({new Divider, nodes_}), "relay-nodes-list")) {
+      body_(make_widget(column({new Divider, nodes_}), "relay-nodes-list")) {
     body_->hide();
     setLayout(column({new Card(column({head_, body_}), 0)}));
     connect(head_, &SettingsRow::clicked, this, [this] {
         body_->setVisible(body_->isHidden());
         chevron_->set_icon(body_->isHidden() ? "chevron-right" : "chevron-up", &AppPalette::label_tertiary);
-        if (!body_->isHidden()) bring_into_sight(this);
+        if (!body_->isHidden()) ensure_visible(this);
     });
     connect(&relays, &RelayNodes::changed, this, &RelayNodePage::refresh);
     relays.refresh_relay_nodes();
@@ -40,9 +41,9 @@ RelayNodePage::RelayNodePage(RelayNodes& relays)
 
 void RelayNodePage::refresh() {
     const auto& current = relays_.current_region();
-    head_->say_subtitle(relays_.loading() ? Words(kLoading)
-                        : current         ? Words(kCurrent, {*current})
-                                          : Words(kAutomatic));
+    head_->set_subtitle(relays_.loading() ? LocalizedText(kLoading)
+                        : current         ? LocalizedText(kCurrent, {*current})
+                                          : LocalizedText(kAutomatic));
     clear(*nodes_);
     show_nodes();
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "app/core/settings/relay_nodes.h"
-#include "app/ui/controls/small_parts.h"
+#include "app/ui/controls/common_widgets.h"
 #include "app/ui/settings/settings_row.h"
 
 namespace quillomar::app {

@@ -3,10 +3,10 @@
 #include <QPainter>
 
 #include "app/ui/controls/app_switch.h"
+#include "app/ui/controls/common_widgets.h"
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
-#include "app/ui/controls/small_parts.h"
-#include "app/ui/look/drawing.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 namespace {
@@ -17,14 +17,15 @@ constexpr Text kDisabled{u"Disabled", u"禁用", u"停用"};
 }  // namespace
 
 RelayNodeRow::RelayNodeRow(const RelayNode& node, bool selected) : selected_(selected) {
-    const Ink accent = &AppPalette::accent, faint = &AppPalette::label_tertiary;
+    const ThemeColor accent = &AppPalette::accent, faint = &AppPalette::label_tertiary;
     auto* const pin = new IconView(selected ? "pin-fill" : "pin", 14, selected ? accent : faint);
-    auto* const region =
-        selected ? new Label(Words(node.region), kStrong, accent) : new Label(Words(node.region));
-    auto* const address = new Label(Words(node.address), {11, 400, true}, &AppPalette::label_secondary);
+    auto* const region = selected ? new Label(LocalizedText(node.region), kStrong, accent)
+                                  : new Label(LocalizedText(node.region));
+    auto* const address =
+        new Label(LocalizedText(node.address), {11, 400, true}, &AppPalette::label_secondary);
     auto* const available = node.available ? new Label(kAvailable, kSmall, &AppPalette::success)
                                            : new Label(kDisabled, kSmall, faint);
-    auto* const mark = new AppSwitch("", Words(node.region));
+    auto* const mark = new AppSwitch("", LocalizedText(node.region));
     mark->set_on(selected);
     mark->setEnabled(false);
     setLayout(

@@ -36,15 +36,17 @@ constexpr int kWidest = 620;
 }  // namespace
 
 SettingsPage::SettingsPage(App& app) : app_(app) {
-    using Does = SettingsRow::Does;
+    using RowAction = SettingsRow::RowAction;
     const QString log = QString::fromStdString(log_file_path().string());
     auto* const bar = new TopBar("settings", kSettings);
-    auto* const password = new SettingsRow("settings-change-password", "lock",
-                                           ChangePasswordDialog::kTitleText, kUpdatePassword, Does::Press);
-    auto* const log_folder = new SettingsRow("settings-open-log-folder", "folder", kOpenLogFolder,
-                                             log.isEmpty() ? Words(kLocalLogs) : Words(log), Does::Press);
-    auto* const about =
-        new SettingsRow("settings-about", "info-circle", kAbout, Words(kVersion, {app.start.app_version()}));
+    auto* const password =
+        new SettingsRow("settings-change-password", "lock", ChangePasswordDialog::kTitleText, kUpdatePassword,
+                        RowAction::Press);
+    auto* const log_folder =
+        new SettingsRow("settings-open-log-folder", "folder", kOpenLogFolder,
+                        log.isEmpty() ? LocalizedText(kLocalLogs) : LocalizedText(log), RowAction::Press);
+    auto* const about = new SettingsRow("settings-about", "info-circle", kAbout,
+                                        LocalizedText(kVersion, {app.start.app_version()}));
 
     const auto card = [](QWidget* row) { return new Card(column({row}), 0); };
     QVBoxLayout* const sections =
@@ -54,18 +56,18 @@ SettingsPage::SettingsPage(App& app) : app_(app) {
         {12, card(about), 12, new VideoCodecPage(app), 12, new RelayNodePage(app.relay_nodes), kStretch});
     setLayout(column({bar, stretched(new ScrollPage(sections, kWidest))}));
 
-    connect(bar, &TopBar::back, this, [this] { app_.stage.leave(Page::Settings); });
+    connect(bar, &TopBar::back, this, [this] { app_.navigator.leave(Page::Settings); });
     connect(password, &SettingsRow::clicked, this, [this] { ChangePasswordDialog::open(this, app_); });
     connect(log_folder, &SettingsRow::clicked, this, &SettingsPage::open_log_folder);
 }
 
 void SettingsPage::open_log_folder() {
     const std::filesystem::path log = log_file_path();
-    if (log.empty()) return app_.stage.tell(kNoLog);
+    if (log.empty()) return app_.navigator.show_notice(kNoLog);
     copy_text(QString::fromStdString(log.string()));
     open_external_url(
         QUrl::fromLocalFile(QString::fromStdString(log.parent_path().string())).toString(QUrl::FullyEncoded));
-    app_.stage.tell(kPathCopied);
+    app_.navigator.show_notice(kPathCopied);
 }
 
 }  // namespace quillomar::app

@@ -28,12 +28,12 @@ class SettingsPageTest : public ::testing::Test {
                                                        .tenant_role = tenant_role,
                                                        .mfa_enabled = true}}};
         result(test.app.account.set_account_session(session, 0));
-        test.app.stage.show(Page::Home);
-        test.app.stage.show(Page::Settings);
+        test.app.navigator.show(Page::Home);
+        test.app.navigator.show(Page::Settings);
         wait_until([&] { return !test.app.sub_accounts.busy(); });
-        test.settle();
+        test.process_pending_events();
     }
-    void have_hardware(bool h264, bool h265) {
+    void provide_hardware(bool h264, bool h265) {
         test.library.answer_always<call::hardware_h264_supported>(h264);
         test.library.answer_always<call::hardware_h265_supported>(h265);
     }
@@ -55,18 +55,18 @@ class SettingsPageTest : public ::testing::Test {
 };
 
 TEST_F(SettingsPageTest, ShowsTheAccountAndItsPermissions) {
-    have_hardware(true, false);
+    provide_hardware(true, false);
     open();
     EXPECT_EQ(text("account-card-subtitle"), "lena@example.org · Viewer · two-step verification on");
     EXPECT_EQ(text("settings-about-subtitle"), "Quillomar vunknown");
     EXPECT_TRUE(test.shows("sub-account-create"));
     EXPECT_FALSE(test.find("sub-account-1-disable")->isEnabled());
-    test.save_pictures("settings");
+    test.save_screenshots("settings");
     test.window.resize(520, 900);
-    test.save_pictures("settings-narrow");
+    test.save_screenshots("settings-narrow");
 
     test.click("settings-back");
-    EXPECT_EQ(test.app.stage.pages(), std::vector{Page::Home});
+    EXPECT_EQ(test.app.navigator.pages(), std::vector{Page::Home});
     open("VIEWER");
     EXPECT_FALSE(test.shows("sub-account-create"));
 }
@@ -74,7 +74,7 @@ TEST_F(SettingsPageTest, ShowsTheAccountAndItsPermissions) {
 TEST_F(SettingsPageTest, ClaimsNothingAboutAnAccountWithoutAProfile) {
     open();
     result(test.app.account.set_account_session({.base_url = server.url(), .access_token = "token"}, 0));
-    test.settle();
+    test.process_pending_events();
     EXPECT_EQ(text("account-card-title"), "Account");
     EXPECT_EQ(text("account-card-subtitle"), "");
 }
@@ -85,14 +85,14 @@ TEST_F(SettingsPageTest, GivesAFirstPasswordToPassOn) {
     test.type("sub-account-email", "noor@example.org");
     test.click("sub-account-create");
     EXPECT_TRUE(text("sub-accounts-error").startsWith("Enter an email, display name"));
-    test.save_pictures("sub-accounts-error");
+    test.save_screenshots("sub-accounts-error");
 
     test.type("sub-account-display-name", "Noor");
     test.click("sub-account-create");
     EXPECT_EQ(test.find<QLineEdit>("sub-account-first-password")->text(), password);
     wait_until([&] { return !test.app.sub_accounts.busy(); });
-    test.settle();
-    test.save_pictures("sub-accounts-first-password");
+    test.process_pending_events();
+    test.save_screenshots("sub-accounts-first-password");
     EXPECT_EQ(test.find<QLineEdit>("sub-account-email")->text(), "");
     EXPECT_NE(test.find<QLineEdit>("sub-account-password")->text(), password);
     test.click("sub-account-first-password-copy");
@@ -110,25 +110,25 @@ TEST_F(SettingsPageTest, AsksAgainAfterAWrongPassword) {
     EXPECT_TRUE(test.find<MacButton>("dialog-primary")->busy());
 
     test.library.answer<call::account_change_password>({.error = {{Kind::InvalidCredentials, {}, {}}}});
-    test.settle();
+    test.process_pending_events();
     EXPECT_EQ(text("change-password-error"), "The current password is incorrect");
-    test.save_pictures("change-password");
+    test.save_screenshots("change-password");
 
     test.library.answer<call::account_change_password>({});
     test.click("dialog-primary");
     EXPECT_FALSE(test.shows("dialog"));
-    EXPECT_EQ(test.app.stage.notice()->text.now(), "Password changed");
+    EXPECT_EQ(test.app.navigator.notice()->text.to_string(), "Password changed");
 }
 
 TEST_F(SettingsPageTest, OpensTheLogFolder) {
     const Browser browser;
     open("VIEWER");
     test.click("settings-open-log-folder");
-    EXPECT_EQ(test.app.stage.notice()->text.now(), "Log file is not ready yet");
+    EXPECT_EQ(test.app.navigator.notice()->text.to_string(), "Log file is not ready yet");
 
     init_app_logger("4.1.36");
     test.click("settings-open-log-folder");
-    EXPECT_EQ(test.app.stage.notice()->text.now(), "Log path copied to clipboard");
+    EXPECT_EQ(test.app.navigator.notice()->text.to_string(), "Log path copied to clipboard");
     EXPECT_EQ(copied_text().toStdString(), log_file_path().string());
     EXPECT_TRUE(wait_until([&] { return !browser.opened().empty(); }));
     EXPECT_EQ(browser.opened(), std::vector{"file://" + log_directory().string()});
@@ -137,14 +137,14 @@ TEST_F(SettingsPageTest, OpensTheLogFolder) {
 TEST_F(SettingsPageTest, OffersTheCodecsThatTheHardwareSupports) {
     open("VIEWER");
     EXPECT_EQ(text("video-codec-subtitle"), "Checking hardware decode…");
-    have_hardware(true, false);
-    test.settle();
+    provide_hardware(true, false);
+    test.process_pending_events();
     EXPECT_EQ(text("video-codec-subtitle"),
               "Automatic will use H.264 on this device, if the remote computer can send it");
     test.click("video-codec");
     EXPECT_TRUE(test.shows("menu-3"));
     EXPECT_FALSE(test.shows("menu-4")) << "H.265";
-    test.save_pictures("settings-codecs");
+    test.save_screenshots("settings-codecs");
     test.click("menu-1");
     EXPECT_EQ(test.app.codec_preference.choice(), VideoCodec::H264);
     EXPECT_EQ(test.find<PopoverMenuButton>("video-codec")->text(), "H.264 (hardware)");
@@ -160,9 +160,9 @@ TEST_F(SettingsPageTest, ListsTheRelays) {
                                                        {"us-east", "", "198.51.100.4:443", "", true},
                                                        {"ap-southeast", "", "203.0.113.80:443", "", false}});
     test.library.answer<call::pop_selector_current_selection>(bridge::SelectedPop{frankfurt, {}, {}, {}});
-    test.settle();
+    test.process_pending_events();
     EXPECT_EQ(text("relay-nodes-subtitle"), "Current: eu-central");
-    test.save_pictures("settings-relays");
+    test.save_screenshots("settings-relays");
     test.click("relay-nodes");
     EXPECT_FALSE(test.shows("relay-nodes-list"));
 
@@ -182,7 +182,7 @@ TEST_F(SettingsPageTest, ScrollsToTheStartOfALongRelayList) {
     test.library.answer_always<call::pop_selector_list_pops>(relays);
     test.library.answer_always<call::pop_selector_current_selection>({});
     result(test.app.relay_nodes.refresh_relay_nodes());
-    test.settle();
+    test.process_pending_events();
     const QWidget* const head = test.find("relay-nodes");
     const auto place = [&] { return head->mapTo(&test.window, QPoint()); };
     const QPoint before = place();

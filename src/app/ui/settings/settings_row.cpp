@@ -2,8 +2,8 @@
 
 #include <QPainter>
 
-#include "app/ui/controls/small_parts.h"
-#include "app/ui/look/drawing.h"
+#include "app/ui/controls/common_widgets.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 
@@ -12,10 +12,10 @@ constexpr int kTileSide = 36;
 IconTile::IconTile(const char* icon) : icon_(icon) { setFixedSize(kTileSide, kTileSide); }
 
 void IconTile::paintEvent(QPaintEvent*) {
-    const AppPalette& look = app_palette();
+    const AppPalette& theme = app_palette();
     QPainter painter(this);
-    draw_box(painter, rect(), kCardRadius, faded(look.accent, is_dark() ? 0.22 : 0.12));
-    draw_icon(painter, rect(), icon_, 18, look.accent);
+    draw_box(painter, rect(), kCardRadius, faded(theme.accent, is_dark() ? 0.22 : 0.12));
+    draw_icon(painter, rect(), icon_, 18, theme.accent);
 }
 
 QHBoxLayout* settings_heading(const char* icon, Label* title, Label* subtitle, QWidget* trailing) {
@@ -25,13 +25,13 @@ QHBoxLayout* settings_heading(const char* icon, Label* title, Label* subtitle, Q
     return heading;
 }
 
-SettingsRow::SettingsRow(const char* name, const char* icon, Words title, Words subtitle, Does does,
-                         QWidget* trailing)
-    : ListRow(name, title, does),
+SettingsRow::SettingsRow(const char* name, const char* icon, LocalizedText title, LocalizedText subtitle,
+                         RowAction action, QWidget* trailing)
+    : ListRow(name, title, action),
       subtitle_(new Label("", std::move(subtitle), kSmall, &AppPalette::label_secondary)) {
     subtitle_->setObjectName(QString("%1-subtitle").arg(name));
     setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Minimum);  // the subtitle may need two lines
-    if (does == Does::Press && !trailing)
+    if (action == RowAction::Press && !trailing)
         trailing = new IconView("chevron-right", 12, &AppPalette::label_tertiary);
     QHBoxLayout* const heading =
         settings_heading(icon, new Label(std::move(title), kStrong), subtitle_, trailing);

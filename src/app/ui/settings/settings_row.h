@@ -28,10 +28,10 @@ class SettingsRow : public ListRow {
     Q_OBJECT
  public:
     /// A row that can be pressed ends with a chevron, unless there is a `trailing` widget.
-    SettingsRow(const char* name, const char* icon, Words title, Words subtitle, Does does = Does::Nothing,
-                QWidget* trailing = nullptr);
+    SettingsRow(const char* name, const char* icon, LocalizedText title, LocalizedText subtitle,
+                RowAction action = RowAction::Nothing, QWidget* trailing = nullptr);
 
-    void say_subtitle(Words words) { subtitle_->say(std::move(words)); }
+    void set_subtitle(LocalizedText text) { subtitle_->set_text(std::move(text)); }
 
     QSize sizeHint() const override { return layout()->sizeHint(); }
 

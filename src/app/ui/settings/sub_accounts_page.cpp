@@ -10,8 +10,8 @@
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/copy_button.h"
 #include "app/ui/controls/layout.h"
-#include "app/ui/look/drawing.h"
 #include "app/ui/settings/settings_row.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 namespace {
@@ -40,18 +40,18 @@ constexpr Text kRolesAndStates[] = {{u"Admin", u"ADMIN", u"管理員"},
                                     {u"Disabled", u"DISABLED", u"已停用"}};
 
 /// Returns the text for a role or state, which the account service sends in upper case.
-Words words_of(const QString& name) {
+LocalizedText label_for(const QString& name) {
     const auto known = std::ranges::find_if(kRolesAndStates, [&](const Text& each) {
         return QString::fromUtf16(each.english).toUpper() == name;
     });
-    return known == std::end(kRolesAndStates) ? Words(name) : *known;
+    return known == std::end(kRolesAndStates) ? LocalizedText(name) : *known;
 }
 
 PopoverMenuButton* role_menu(const QString& name, const QString& current) {
     std::vector<PopoverMenuOption> roles;
-    for (const QString& role : {kAdmin, kOperator, kViewer}) roles.emplace_back(role, words_of(role));
+    for (const QString& role : {kAdmin, kOperator, kViewer}) roles.emplace_back(role, label_for(role));
     if (current != kAdmin && current != kOperator && current != kViewer)
-        roles.emplace_back(current, Words(current));
+        roles.emplace_back(current, LocalizedText(current));
     auto* const menu = new PopoverMenuButton("", kRole, std::move(roles), kRoleWidth);
     menu->setObjectName(name);
     menu->set_current(current);
@@ -95,9 +95,10 @@ SubAccountsPage::SubAccountsPage(SubAccounts& accounts)
       wanted_role_(kViewer) {
     password_->setText(generate_initial_password());
     auto* const title = new Label(kSubAccounts, kStrong);
-    setLayout(column({new Card(column({settings_heading("diagram-3", title, new Label(Words()), refresh_), 12,
-                                       form(), 12, error_, first_passwords_, 16, state_, list_}),
-                               16)}));
+    setLayout(
+        column({new Card(column({settings_heading("diagram-3", title, new Label(LocalizedText()), refresh_),
+                                 12, form(), 12, error_, first_passwords_, 16, state_, list_}),
+                         16)}));
 
     connect(refresh_, &QAbstractButton::clicked, &accounts, &SubAccounts::refresh);
     connect(create_, &MacButton::clicked, this, &SubAccountsPage::create);
@@ -131,13 +132,13 @@ QFuture<void> SubAccountsPage::create() {
 
 void SubAccountsPage::refresh() {
     const bool busy = accounts_.busy();
-    error_->say(accounts_.error());
+    error_->set_text(accounts_.error());
     if (!accounts_.items().empty())
-        state_->say({});
+        state_->set_text({});
     else if (busy)
-        state_->say(kLoading);
+        state_->set_text(kLoading);
     else
-        state_->say(accounts_.known() ? Words(kNone) : Words());
+        state_->set_text(accounts_.known() ? LocalizedText(kNone) : LocalizedText());
     if (shown_passwords_ != accounts_.first_passwords()) show_first_passwords();
     if (shown_accounts_ != accounts_.items()) show_accounts();
     refresh_->setEnabled(!busy);
@@ -161,7 +162,7 @@ void SubAccountsPage::show_accounts() {
 }
 
 QWidget* SubAccountsPage::first_password_row(const SubAccounts::FirstPassword& first) {
-    keep_secret_here(first.password);
+    keep_secret_local(first.password);
     auto* const password = new PasswordField("sub-account-first-password");
     password->set_label(kInitialPassword);
     password->setText(first.password);
@@ -172,21 +173,22 @@ QWidget* SubAccountsPage::first_password_row(const SubAccounts::FirstPassword& f
     connect(copy, &QAbstractButton::clicked, this, [copy, first] { copy->copy(first.password); });
     connect(done, &MacButton::clicked, this,
             [this, first] { accounts_.dismiss_first_password(first.email); });
-    return new TintedBox(column(
-        {new Label(Words(kPassItOn, {first.email})), 8, row({stretched(password), 4, copy, 12, done})}));
+    return new TintedBox(column({new Label(LocalizedText(kPassItOn, {first.email})), 8,
+                                 row({stretched(password), 4, copy, 12, done})}));
 }
 
 QWidget* SubAccountsPage::account_row(const SubAccount& account, int number) {
     const auto name = [number](const char* what) {
         return QString("sub-account-%1-%2").arg(number).arg(what);
     };
-    auto* const title = new Label(Words(QString::fromStdString(account.display_name)), kStrong);
+    auto* const title = new Label(LocalizedText(QString::fromStdString(account.display_name)), kStrong);
     title->set_lines(1);
-    auto* const details = new Label(Words(QString("%1 · L%2 · %3")
-                                              .arg(QString::fromStdString(account.email))
-                                              .arg(account.depth)
-                                              .arg(words_of(QString::fromStdString(account.status)).now())),
-                                    kSmall, &AppPalette::label_secondary);
+    auto* const details =
+        new Label(LocalizedText(QString("%1 · L%2 · %3")
+                                    .arg(QString::fromStdString(account.email))
+                                    .arg(account.depth)
+                                    .arg(label_for(QString::fromStdString(account.status)).to_string())),
+                  kSmall, &AppPalette::label_secondary);
     details->setObjectName(name("details"));
     details->set_lines(1);
 
@@ -200,7 +202,7 @@ QWidget* SubAccountsPage::account_row(const SubAccount& account, int number) {
     disable->set_ready(false);
     connect(disable, &MacButton::clicked, this, [this, id = account.id] { accounts_.disable(id); });
     if (!account.disabled()) disable_buttons_.push_back(disable);
-    return box(row({stretched(column({title, 2, details})), 12, role, 12, disable}));
+    return make_widget(row({stretched(column({title, 2, details})), 12, role, 12, disable}));
 }
 
 }  // namespace quillomar::app

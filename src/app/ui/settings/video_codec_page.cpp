@@ -38,7 +38,7 @@ const Text& label_of(std::optional<VideoCodec> codec) {
     std::unreachable();
 }
 
-Words subtitle_for(const std::optional<HardwareDecodeResult>& hardware) {
+LocalizedText subtitle_for(const std::optional<HardwareDecodeResult>& hardware) {
     if (!hardware) return kChecking;
     if (hardware->h265_supported) return {kAutomaticUses, {"H.265"}};
     if (hardware->h264_supported) return {kAutomaticUses, {"H.264"}};
@@ -62,7 +62,7 @@ VideoCodecPage::VideoCodecPage(App& app)
 }
 
 void VideoCodecPage::refresh() {
-    subtitle_->say(subtitle_for(app_.hardware_decode.result()));
+    subtitle_->set_text(subtitle_for(app_.hardware_decode.result()));
     std::vector<PopoverMenuOption> options;
     for (const auto codec : app_.codec_preference.offered()) options.emplace_back(codec, label_of(codec));
     codec_->set_options(std::move(options));

@@ -3,15 +3,15 @@
 #include <QPainter>
 #include <QUrl>
 
+#include "app/ui/controls/common_widgets.h"
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/mac_button.h"
 #include "app/ui/controls/scroll_page.h"
-#include "app/ui/controls/small_parts.h"
 #include "app/ui/controls/window_class.h"
-#include "app/ui/look/drawing.h"
 #include "app/ui/sign_in/login_dialog.h"
+#include "app/ui/theme/drawing.h"
 #include "platform/deployment.h"
 
 namespace quillomar::app {
@@ -65,7 +65,8 @@ class ConsoleCard : public QWidget {
         auto* const head = row({new Tile, 12,
                                 stretched(column({new Label(kConsole, kTitle, kLight), 2,
                                                   new Label(kConsoleSubtitle, kSmall, kFaint)}))});
-        auto* const body = column({head, compact ? 18 : 32, info(kIdService, Words(host))}, {24, 24, 24, 24});
+        auto* const body =
+            column({head, compact ? 18 : 32, info(kIdService, LocalizedText(host))}, {24, 24, 24, 24});
         if (!compact) add(*body, {kStretch});
         add(*body, {compact ? 18 : 24, new Label(kNote, kSmall, kFaint)});
         setLayout(body);
@@ -85,7 +86,7 @@ class ConsoleCard : public QWidget {
     }
 
  private:
-    static QLayout* info(const Text& label, Words value) {
+    static QLayout* info(const Text& label, LocalizedText value) {
         auto* const name = new Label(label, kSmall, kFaint);
         name->setFixedWidth(112);
         auto* const said = new Label(std::move(value), kSmall, kLight);
@@ -101,7 +102,7 @@ AccountConsolePage::AccountConsolePage(App& app)
     auto* const back = new MacButton("account-back-button", kBack, MacButtonVariant::Plain,
                                      MacButtonSize::Small, "arrow-left");
     auto* const login = new LoginDialog(app);
-    const auto leave = [&app] { app.stage.show(Page::Connect); };
+    const auto leave = [&app] { app.navigator.show(Page::Connect); };
     connect(back, &MacButton::clicked, this, leave);
     connect(login, &LoginDialog::closed, this, leave);
     const auto show_whether_it_can = [back, login] { back->set_ready(login->can_be_left()); };
@@ -111,11 +112,11 @@ AccountConsolePage::AccountConsolePage(App& app)
     auto* const header = row({back, kStretch, new Label(kCaptionText, kSmall, &AppPalette::label_secondary)},
                              {12, 12, 16, 12});
     auto* const panel = column({narrow_card_, 16, row({kStretch, stretched(login, 8), kStretch}), kStretch});
-    auto* const version = new Label("account-version", Words("v" + app.start.app_version()),
-                                    Type{10, 400, true}, &AppPalette::label_tertiary);
+    auto* const version = new Label("account-version", LocalizedText("v" + app.start.app_version()),
+                                    TextStyle{10, 400, true}, &AppPalette::label_tertiary);
     setLayout(
         column({header, stretched(row({16, wide_card_, stretched(new ScrollPage(panel))}, {0, 0, 0, 16})),
-                new Divider, box(row({version, kStretch}, {12, 7, 12, 7}))}));
+                new Divider, make_widget(row({version, kStretch}, {12, 7, 12, 7}))}));
 }
 
 void AccountConsolePage::resizeEvent(QResizeEvent* event) {

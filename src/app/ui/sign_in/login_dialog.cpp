@@ -53,7 +53,7 @@ constexpr Text kCreatePasskey{u"Create a passkey", u"创建通行密钥", u"建�
 LoginDialog::LoginDialog(App& app, PasskeySignInMode mode)
     : app_(app),
       mode_(mode),
-      sign_in_(app.library, app.account, app.stage),
+      sign_in_(app.library, app.account, app.navigator),
       recovery_codes_(sign_in_, app.account),
       browser_(sign_in_, app.library, app.account),
       platform_passkeys_(sign_in_, recovery_codes_, app.account),
@@ -63,10 +63,10 @@ LoginDialog::LoginDialog(App& app, PasskeySignInMode mode)
       code_(new MacTextField("mfa-code-field", {}, kMono)),
       signed_in_line_(new Label("login-signed-in-line", {}, kBody, &AppPalette::label_secondary)),
       qr_code_(new QrCode("login-totp-qr-code")),
-      secret_(new ValueBlock("login-totp-secret", kSecret, app.stage)),
-      otpauth_url_(new ValueBlock("login-otpauth-url", kOtpauthUrl, app.stage)),
-      totp_setup_(box(column({new Label(kBindFirst, kSmall, &AppPalette::label_secondary), 12,
-                              centred(qr_code_), 12, secret_, 8, otpauth_url_}))),
+      secret_(new ValueBlock("login-totp-secret", kSecret, app.navigator)),
+      otpauth_url_(new ValueBlock("login-otpauth-url", kOtpauthUrl, app.navigator)),
+      totp_setup_(make_widget(column({new Label(kBindFirst, kSmall, &AppPalette::label_secondary), 12,
+                                      centred(qr_code_), 12, secret_, 8, otpauth_url_}))),
       trust_(new Label(kTrust, kSmall, &AppPalette::label_secondary)),
       submit_(
           new MacButton("login-submit-button", kSignIn, MacButtonVariant::Accent, MacButtonSize::Prominent)),
@@ -77,14 +77,14 @@ LoginDialog::LoginDialog(App& app, PasskeySignInMode mode)
     email_->set_label(kEmail);
     password_->set_label(kPassword);
     code_->set_label(kCode);
-    take_six_digits(code_);
+    accept_only_six_digits(code_);
     steps_ = {{{LoginStep::Password}, password_step()},
               {{LoginStep::Pending2Fa, LoginStep::Unbound}, code_step()},
               {{LoginStep::PasskeySetupRequired}, passkey_setup_step()},
               {{LoginStep::Password, LoginStep::Pending2Fa, LoginStep::Unbound},
-               box(column({trust_, 16, row({stretched(submit_)})}))},
-              {{LoginStep::Password}, box(column({8, row({stretched(passkey_)})}))},
-              {{LoginStep::RecoveryCodes}, new RecoveryCodesStep(recovery_codes_, sign_in_, app.stage)}};
+               make_widget(column({trust_, 16, row({stretched(submit_)})}))},
+              {{LoginStep::Password}, make_widget(column({8, row({stretched(passkey_)})}))},
+              {{LoginStep::RecoveryCodes}, new RecoveryCodesStep(recovery_codes_, sign_in_, app.navigator)}};
     auto* const body = column({row({new Label(kTitleText, kHeading), kStretch, close_}), 16});
     for (const auto& [steps, widget] : steps_) add(*body, {widget});
     add(*body, {12, message_});
@@ -100,20 +100,21 @@ LoginDialog::LoginDialog(App& app, PasskeySignInMode mode)
     connect(email_, &QLineEdit::returnPressed, password_, qOverload<>(&QWidget::setFocus));
     connect(password_, &QLineEdit::returnPressed, this, &LoginDialog::submit);
     connect(code_, &QLineEdit::returnPressed, this, &LoginDialog::submit);
-    connect(&sign_in_, &SignIn::code_spent, code_, &QLineEdit::clear);
+    connect(&sign_in_, &SignIn::clear_code_requested, code_, &QLineEdit::clear);
     connect(&sign_in_, &SignIn::changed, this, &LoginDialog::refresh);
     connect(&app.account, &AccountSessionManager::changed, this, &LoginDialog::refresh);
     refresh();
 }
 
 QWidget* LoginDialog::password_step() {
-    return box(column({new Label(kEmail, kSmall, &AppPalette::label_secondary), 4, email_, 12,
-                       new Label(kPassword, kSmall, &AppPalette::label_secondary), 4, password_, 12}));
+    return make_widget(
+        column({new Label(kEmail, kSmall, &AppPalette::label_secondary), 4, email_, 12,
+                new Label(kPassword, kSmall, &AppPalette::label_secondary), 4, password_, 12}));
 }
 
 QWidget* LoginDialog::code_step() {
-    return box(column({signed_in_line_, 12, totp_setup_, 12,
-                       new Label(kCode, kSmall, &AppPalette::label_secondary), 4, code_, 12}));
+    return make_widget(column({signed_in_line_, 12, totp_setup_, 12,
+                               new Label(kCode, kSmall, &AppPalette::label_secondary), 4, code_, 12}));
 }
 
 QWidget* LoginDialog::passkey_setup_step() {
@@ -127,9 +128,10 @@ QWidget* LoginDialog::passkey_setup_step() {
         connect(go_on, &MacButton::clicked, &platform_passkeys_, &PlatformPasskeys::enrol_passkey);
     }
     other_buttons_.push_back(go_on);
-    return box(column(
-        {new Label("login-passkey-setup-title", kPasskeyRequired, kTitle), 8, new Label(kPasskeyRequiredText),
-         8, new Label(in_browser ? Words(kEnrolOnPortal) : Words()), 16, row({stretched(go_on)})}));
+    return make_widget(column({new Label("login-passkey-setup-title", kPasskeyRequired, kTitle), 8,
+                               new Label(kPasskeyRequiredText), 8,
+                               new Label(in_browser ? LocalizedText(kEnrolOnPortal) : LocalizedText()), 16,
+                               row({stretched(go_on)})}));
 }
 
 MacButton* LoginDialog::passkey_button() {
@@ -169,9 +171,9 @@ void LoginDialog::focus_first_field() {
 
 void LoginDialog::show_message() {
     const QString before = message_->text();
-    message_->say(sign_in_.message());
-    message_->set_ink(sign_in_.message_is_guidance() ? &AppPalette::label_secondary : &AppPalette::danger);
-    if (!message_->text().isEmpty() && message_->text() != before) bring_into_sight(message_);
+    message_->set_text(sign_in_.message());
+    message_->set_colour(sign_in_.message_is_guidance() ? &AppPalette::label_secondary : &AppPalette::danger);
+    if (!message_->text().isEmpty() && message_->text() != before) ensure_visible(message_);
 }
 
 void LoginDialog::showEvent(QShowEvent*) { focus_first_field(); }
@@ -180,7 +182,8 @@ void LoginDialog::refresh() {
     const LoginStep step = sign_in_.step();
     if (shown_ != step) show_step(step);
     const QString email = email_->text().trimmed();
-    signed_in_line_->say(email.isEmpty() ? Words(kByPasskey) : Words(kSignedInAs, {email}));
+    signed_in_line_->set_text(email.isEmpty() ? LocalizedText(kByPasskey)
+                                              : LocalizedText(kSignedInAs, {email}));
     const auto& setup = sign_in_.totp_setup();
     totp_setup_->setVisible(setup.has_value());
     if (setup) {
@@ -190,7 +193,9 @@ void LoginDialog::refresh() {
         otpauth_url_->set_value(url);
     }
 
-    submit_->say(step == LoginStep::Unbound ? kActivate : step == LoginStep::Pending2Fa ? kVerify : kSignIn);
+    submit_->set_text(step == LoginStep::Unbound      ? kActivate
+                      : step == LoginStep::Pending2Fa ? kVerify
+                                                      : kSignIn);
     const bool answered = submit_->busy() && !sign_in_.busy();
     submit_->set_busy(sign_in_.busy());
     passkey_->set_ready(!sign_in_.busy());

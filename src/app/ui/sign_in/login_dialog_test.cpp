@@ -19,8 +19,8 @@ bridge::AccountTotpChallengeResult challenge(bridge::TotpLoginState state) {
 
 struct LoginDialogTest : ::testing::Test {
     LoginDialogTest() {
-        test.app.stage.show(Page::SignIn);
-        test.settle();
+        test.app.navigator.show(Page::SignIn);
+        test.process_pending_events();
     }
     void enter_password() {
         test.type("email-field", " ada@example.com ");
@@ -32,13 +32,13 @@ struct LoginDialogTest : ::testing::Test {
 };
 
 TEST_F(LoginDialogTest, AsksForThePasswordAndThenForTheCode) {
-    test.save_pictures("sign-in");
+    test.save_screenshots("sign-in");
     test.click("login-submit-button");
     EXPECT_EQ(test.find<Label>("login-error")->text(), "Please enter your email and password");
 
     test.library.answer<call::account_start_totp_login>(challenge(bridge::TotpLoginState::Pending2Fa));
     enter_password();
-    const auto [url, email, password, remember] = test.library.asked<call::account_start_totp_login>().at(0);
+    const auto [url, email, password, remember] = test.library.calls<call::account_start_totp_login>().at(0);
     EXPECT_EQ(email, "ada@example.com");
     EXPECT_EQ(password, " secret ");
 
@@ -47,7 +47,7 @@ TEST_F(LoginDialogTest, AsksForThePasswordAndThenForTheCode) {
     EXPECT_EQ(test.find<QLineEdit>("mfa-code-field")->text(), "12345");
     test.click("login-submit-button");
     EXPECT_EQ(test.find<Label>("login-error")->text(), "Please enter the 6-digit verification code");
-    test.save_pictures("sign-in-code");
+    test.save_screenshots("sign-in-code");
 }
 
 TEST_F(LoginDialogTest, ShowsTheSecretOfANewAuthenticator) {
@@ -58,7 +58,7 @@ TEST_F(LoginDialogTest, ShowsTheSecretOfANewAuthenticator) {
     enter_password();
     EXPECT_EQ(test.find<SelectableText>("login-totp-secret")->toPlainText(), "JBSWY3DPEHPK3PXP");
     test.find("login-totp-qr-code");
-    test.save_pictures("sign-in-authenticator");
+    test.save_screenshots("sign-in-authenticator");
 }
 
 TEST_F(LoginDialogTest, SelectsARejectedCodeForReplacement) {
@@ -97,7 +97,7 @@ TEST_F(LoginDialogTest, OpensTheBrowserToSetUpAPasskey) {
     EXPECT_TRUE(wait_until([&] { return !browser.opened().empty(); }));
     EXPECT_TRUE(browser.opened().at(0).ends_with("/login"));
     EXPECT_TRUE(wait_until([&] { return !test.find<Label>("login-error")->text().isEmpty(); }));
-    test.save_pictures("sign-in-passkey-setup");
+    test.save_screenshots("sign-in-passkey-setup");
 }
 
 TEST_F(LoginDialogTest, WaitsUntilASignOutHasFinished) {
@@ -105,7 +105,7 @@ TEST_F(LoginDialogTest, WaitsUntilASignOutHasFinished) {
     test.find("login-sheet-signing-out");
     EXPECT_FALSE(test.shows("email-field"));
     EXPECT_FALSE(test.find("account-back-button")->hasFocus()) << "the user hasn't pressed Tab";
-    test.save_pictures("signing-out");
+    test.save_screenshots("signing-out");
     test.library.answer<call::account_save_session>({});
     EXPECT_TRUE(test.find("email-field")->hasFocus());
 }
@@ -127,8 +127,8 @@ TEST_F(LoginDialogTest, ReportsThatPlatformPasskeysAreUnavailable) {
                     R"(","rpId":"localhost","userVerification":"required"})"};
     });
     test.app.account.service.origin = service.url();
-    test.app.stage.show(Page::Connect);
-    test.settle();
+    test.app.navigator.show(Page::Connect);
+    test.process_pending_events();
     auto* const dialog = new LoginDialog(test.app, PasskeySignInMode::PlatformNative);
     dialog->setParent(&test.window);
     dialog->setGeometry(100, 100, 420, 600);
@@ -141,13 +141,13 @@ TEST_F(LoginDialogTest, ReportsThatPlatformPasskeysAreUnavailable) {
 
 TEST(AccountConsolePageTest, HasOneColumnInANarrowWindow) {
     TestWindow test{{700, 800}};
-    test.app.stage.show(Page::SignIn);
-    test.settle();
-    test.save_pictures("sign-in-narrow");
+    test.app.navigator.show(Page::SignIn);
+    test.process_pending_events();
+    test.save_screenshots("sign-in-narrow");
     const auto place = [&](const char* name) { return test.find(name)->mapTo(&test.window, QPoint(0, 0)); };
     EXPECT_LT(place("console-card").y(), place("email-field").y() - 100);
     test.window.resize(960, 800);
-    test.settle();
+    test.process_pending_events();
     EXPECT_LT(place("console-card").x() + 440, place("email-field").x());
 }
 
@@ -157,7 +157,7 @@ TEST_F(LoginDialogTest, BackButtonShowsTheConnectPage) {
     enter_password();
     EXPECT_EQ(test.find<Label>("login-error")->text(), "Incorrect account or password");
     test.click("account-back-button");
-    EXPECT_EQ(test.app.stage.pages(), std::vector{Page::Connect});
+    EXPECT_EQ(test.app.navigator.pages(), std::vector{Page::Connect});
 }
 
 /// Recovery codes that an earlier sign-in has left on this computer.
@@ -173,8 +173,8 @@ struct RecoveryCodesStepTest : ::testing::Test {
                                 "CAMZ-KUBD-RXFQ", "HYTV-SPLJ-NGEW"},
              .created_at = base::utc_now() - age,
              .uptime_at_save = uptime_at_save}));
-        test.app.stage.show(Page::SignIn);
-        test.settle();
+        test.app.navigator.show(Page::SignIn);
+        test.process_pending_events();
     }
 
     TestWindow test{{1280, 900}};
@@ -186,18 +186,18 @@ TEST_F(RecoveryCodesStepTest, BackButtonIsDisabled) {
     EXPECT_FALSE(test.find("login-close-button")->isEnabled());
     test.click("login-recovery-codes-copy-button");
     EXPECT_TRUE(copied_text().startsWith("QHXC-TRLM-BAZD\nKPWN-"));
-    EXPECT_EQ(test.app.stage.notice()->text.now(), "Recovery codes copied");
-    test.app.stage.dismiss_notice();
+    EXPECT_EQ(test.app.navigator.notice()->text.to_string(), "Recovery codes copied");
+    test.app.navigator.dismiss_notice();
     test.click("login-recovery-codes-continue-button");
     EXPECT_TRUE(test.find<Label>("login-error")->text().startsWith("That code does not match."));
-    test.save_pictures("recovery-codes");
+    test.save_screenshots("recovery-codes");
 
     test.click("login-recovery-codes-later-button");
     EXPECT_TRUE(test.find("account-back-button")->isEnabled());
     test.find("password-field");
-    test.app.stage.show(Page::Connect);
-    test.settle();
-    test.app.stage.show(Page::SignIn);
+    test.app.navigator.show(Page::Connect);
+    test.process_pending_events();
+    test.app.navigator.show(Page::SignIn);
     test.find("login-recovery-codes-title");
 }
 
@@ -205,7 +205,7 @@ TEST_F(RecoveryCodesStepTest, CanBeDismissedAfterTheConfirmationPeriod) {
     open(12min);
     EXPECT_FALSE(test.shows("recovery-code-field"));
     EXPECT_TRUE(test.find<Label>("login-error")->text().startsWith("The confirmation window has expired."));
-    test.save_pictures("recovery-codes-late");
+    test.save_screenshots("recovery-codes-late");
     test.click("login-recovery-codes-rescue-button");
     test.find("password-field");
     EXPECT_FALSE(std::filesystem::exists(pending_enrolment_file()));

@@ -3,7 +3,7 @@
 #include <QPainter>
 #include <qrcodegen/qrcodegen.hpp>
 
-#include "app/ui/look/drawing.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 
@@ -15,9 +15,9 @@ QrCode::QrCode(const char* name, int side) {
 }
 
 void QrCode::set_text(const QString& text) {
-    constexpr qsizetype kLongest = 2331;  // bytes; the library throws an exception for longer texts
+    constexpr qsizetype kMaxLength = 2331;  // bytes; the library throws an exception for longer texts
     const QByteArray bytes = text.toUtf8();
-    const bool fits = bytes.size() <= kLongest;
+    const bool fits = bytes.size() <= kMaxLength;
     setVisible(fits);
     if (!fits) return;
     const auto code = qrcodegen::QrCode::encodeText(bytes.constData(), qrcodegen::QrCode::Ecc::MEDIUM);

@@ -50,12 +50,12 @@ constexpr Text kContinueAnyway{u"Continue anyway", u"我已知晓，继续", u"�
 
 }  // namespace
 
-RecoveryCodesStep::RecoveryCodesStep(RecoveryCodes& codes, SignIn& sign_in, Stage& stage)
+RecoveryCodesStep::RecoveryCodesStep(RecoveryCodes& codes, SignIn& sign_in, Navigator& navigator)
     : codes_(codes),
       sign_in_(sign_in),
       body_(new Label("login-recovery-codes-body")),
       not_stored_(new Label("login-recovery-codes-not-stored", {}, kBody, &AppPalette::danger)),
-      values_(new ValueBlock("login-recovery-codes", kCodes, stage)),
+      values_(new ValueBlock("login-recovery-codes", kCodes, navigator)),
       copy_(button("login-recovery-codes-copy-button", kCopyAll, MacButtonVariant::Secondary,
                    [this] { values_->copy(); })),
       missing_(new Label("login-recovery-codes-missing", kMissing, kBody, &AppPalette::danger)),
@@ -68,15 +68,15 @@ RecoveryCodesStep::RecoveryCodesStep(RecoveryCodes& codes, SignIn& sign_in, Stag
         column({new Label("login-recovery-codes-title", kTitleText, kTitle), 8, body_, 8, not_stored_, 12,
                 values_, 8, row({stretched(copy_)}), 12, missing_, 16, confirm_, 16, rescue_, 16, cleanup_}));
     connect(code_, &QLineEdit::returnPressed, this, &RecoveryCodesStep::confirm);
-    connect(&codes, &RecoveryCodes::code_spent, code_, &QLineEdit::clear);
+    connect(&codes, &RecoveryCodes::clear_code_requested, code_, &QLineEdit::clear);
     connect(&codes, &RecoveryCodes::changed, this, &RecoveryCodesStep::refresh);
     connect(&sign_in, &SignIn::changed, this, &RecoveryCodesStep::refresh);
     refresh();
 }
 
-MacButton* RecoveryCodesStep::button(const char* name, const Text& words, MacButtonVariant variant,
+MacButton* RecoveryCodesStep::button(const char* name, const Text& text, MacButtonVariant variant,
                                      const std::function<void()>& press) {
-    auto* const made = new MacButton(name, words, variant, MacButtonSize::Prominent);
+    auto* const made = new MacButton(name, text, variant, MacButtonSize::Prominent);
     connect(made, &MacButton::clicked, this, press);
     buttons_.push_back(made);
     return made;
@@ -88,7 +88,7 @@ QWidget* RecoveryCodesStep::confirm_block() {
     auto* const later = button("login-recovery-codes-later-button", kLater, MacButtonVariant::Plain,
                                [this] { codes_.finish_later(); });
     code_->set_label(kTypeOne);
-    return box(
+    return make_widget(
         column({new Label(kTypeOne, kSmall, &AppPalette::label_secondary), 4, code_, 4,
                 new Label(kExample, kSmall, &AppPalette::label_secondary), 16, row({stretched(go_on)}), 12,
                 new Label("login-recovery-codes-locked-note", kRecoveryCodesShownOnce, kSmall,
@@ -101,10 +101,10 @@ QWidget* RecoveryCodesStep::rescue_block() {
                                [this] { codes_.delete_copy(); });
     auto* const remove = button("login-recovery-codes-delete-button", kDelete, MacButtonVariant::Secondary,
                                 [this] { codes_.delete_copy(); });
-    stale_ =
-        box(column({new Label("login-recovery-codes-stale", kStale, kSmall, &AppPalette::label_secondary), 8,
-                    row({stretched(remove)})}));
-    return box(column({row({stretched(saved)}), 16, stale_}));
+    stale_ = make_widget(
+        column({new Label("login-recovery-codes-stale", kStale, kSmall, &AppPalette::label_secondary), 8,
+                row({stretched(remove)})}));
+    return make_widget(column({row({stretched(saved)}), 16, stale_}));
 }
 
 QWidget* RecoveryCodesStep::cleanup_block() {
@@ -112,7 +112,7 @@ QWidget* RecoveryCodesStep::cleanup_block() {
                                MacButtonVariant::Accent, [this] { codes_.delete_copy(); });
     auto* const go_on = button("login-recovery-codes-cleanup-continue-button", kContinueAnyway,
                                MacButtonVariant::Secondary, [this] { codes_.continue_anyway(); });
-    return box(column({cleanup_text_, 16, row({stretched(again)}), 8, row({stretched(go_on)})}));
+    return make_widget(column({cleanup_text_, 16, row({stretched(again)}), 8, row({stretched(go_on)})}));
 }
 
 void RecoveryCodesStep::confirm() { codes_.acknowledge_recovery_codes(code_->text()); }
@@ -120,13 +120,14 @@ void RecoveryCodesStep::confirm() { codes_.acknowledge_recovery_codes(code_->tex
 void RecoveryCodesStep::refresh() {
     const bool rescue = codes_.rescue_only(), cleanup = !codes_.cleanup_failed().isEmpty();
     const bool any = !codes_.codes().isEmpty();
-    body_->say(rescue ? kRescueText : kBodyText);
-    not_stored_->say(codes_.not_stored().isEmpty() ? Words() : Words(kNotStored, {codes_.not_stored()}));
+    body_->set_text(rescue ? kRescueText : kBodyText);
+    not_stored_->set_text(codes_.not_stored().isEmpty() ? LocalizedText()
+                                                        : LocalizedText(kNotStored, {codes_.not_stored()}));
     values_->set_value(codes_.codes().join('\n'));
     values_->setVisible(any);
     copy_->setVisible(any);
     missing_->setVisible(!any);
-    cleanup_text_->say({kCleanupFailed, {codes_.cleanup_failed()}});
+    cleanup_text_->set_text({kCleanupFailed, {codes_.cleanup_failed()}});
     cleanup_->setVisible(cleanup);
     confirm_->setVisible(!cleanup && !rescue);
     rescue_->setVisible(!cleanup && rescue);

@@ -9,17 +9,17 @@
 
 namespace quillomar::app {
 
-class Stage;
+class Navigator;
 class ValueBlock;
 
 /// Shows the recovery codes of a new passkey, and asks the user to confirm that they are saved.
 class RecoveryCodesStep : public QWidget {
     Q_OBJECT
  public:
-    RecoveryCodesStep(RecoveryCodes& codes, SignIn& sign_in, Stage& stage);
+    RecoveryCodesStep(RecoveryCodes& codes, SignIn& sign_in, Navigator& navigator);
 
  private:
-    MacButton* button(const char* name, const Text& words, MacButtonVariant variant,
+    MacButton* button(const char* name, const Text& text, MacButtonVariant variant,
                       const std::function<void()>& press);
     QWidget* confirm_block();
     QWidget* rescue_block();

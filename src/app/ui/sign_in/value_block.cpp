@@ -8,7 +8,7 @@
 #include "app/ui/controls/icon_button.h"
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
-#include "app/ui/look/drawing.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app {
 namespace {
@@ -17,25 +17,25 @@ constexpr Text kCopied{u"%1 copied", u"%1 已复制", u"%1 已複製"};
 
 }  // namespace
 
-ValueBlock::ValueBlock(const char* name, const Text& label, Stage& stage)
-    : label_(label), stage_(stage), value_(new SelectableText(name, label, kMono)) {
+ValueBlock::ValueBlock(const char* name, const Text& label, Navigator& navigator)
+    : label_(label), navigator_(navigator), value_(new SelectableText(name, label, kMono)) {
     auto* const button = new IconButton("", "files", kCopy);
     button->setObjectName(QString("%1-copy").arg(name));
     connect(button, &IconButton::clicked, this, &ValueBlock::copy);
     auto* const text = column({new Label(label, kSmall, &AppPalette::label_secondary), 2, value_});
-    setLayout(row({stretched(text), 4, Item(button).aligned(Qt::AlignTop)}, {10, 7, 4, 8}));
+    setLayout(row({stretched(text), 4, LayoutItem(button).aligned(Qt::AlignTop)}, {10, 7, 4, 8}));
     value_->setWordWrapMode(QTextOption::WrapAnywhere);
     value_->viewport()->installEventFilter(this);
 }
 
 void ValueBlock::set_value(const QString& value) {
-    keep_secret_here(value);
+    keep_secret_local(value);
     value_->set_text(value);
 }
 
 void ValueBlock::copy() {
     copy_text(value_->toPlainText());
-    stage_.tell(Words(kCopied, {Words(label_).now()}));
+    navigator_.show_notice(LocalizedText(kCopied, {LocalizedText(label_).to_string()}));
 }
 
 void ValueBlock::paintEvent(QPaintEvent*) {

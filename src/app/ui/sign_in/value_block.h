@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/core/common/stage.h"
+#include "app/core/common/navigator.h"
 #include "app/ui/controls/selectable_text.h"
 
 namespace quillomar::app {
@@ -10,7 +10,7 @@ namespace quillomar::app {
 class ValueBlock : public QWidget {
     Q_OBJECT
  public:
-    ValueBlock(const char* name, const Text& label, Stage& stage);
+    ValueBlock(const char* name, const Text& label, Navigator& navigator);
 
     void set_value(const QString& value);
     /// Copies the value and shows a notice about it.
@@ -23,7 +23,7 @@ class ValueBlock : public QWidget {
 
  private:
     const Text label_;
-    Stage& stage_;
+    Navigator& navigator_;
     SelectableText* const value_;
 };
 

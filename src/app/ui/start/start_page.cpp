@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "app/core/common/common_texts.h"
+#include "app/ui/controls/common_widgets.h"
 #include "app/ui/controls/layout.h"
-#include "app/ui/controls/small_parts.h"
 
 namespace quillomar::app {
 namespace {
@@ -22,7 +22,7 @@ constexpr Text kContinueSignedOut{u"Continue without the saved login", u"不使�
 
 constexpr int kLinesOfAdvice = 12, kLinesOfError = 2;
 
-Text words_of(Start::Phase phase) {
+Text label_for(Start::Phase phase) {
     switch (phase) {
         case Start::Phase::InitBridge: return kInitialising;
         case Start::Phase::Error: return kFailed;
@@ -42,7 +42,7 @@ StartPage::StartPage(App& app)
       continue_(new MacButton("start-continue", kContinueSignedOut)),
       version_(new Label("start-version", {}, kCaption, &AppPalette::label_tertiary)) {
     for (Label* const label : {phase_, details_, version_}) label->setAlignment(Qt::AlignCenter);
-    setLayout(column({kStretch, centred(new BrandMark(96)), 16, centred(new Label(kName, kHeading)), 4,
+    setLayout(column({kStretch, centred(new AppLogo(96)), 16, centred(new Label(kName, kHeading)), 4,
                       centred(new Label(kTagline, kBody, &AppPalette::label_secondary)), 24, phase_, 6,
                       details_, 12, centred(retry_), 8, centred(continue_), kStretch, version_},
                      {24, 24, 24, 16}));
@@ -55,20 +55,20 @@ StartPage::StartPage(App& app)
 void StartPage::refresh() {
     const Start& start = app_.start;
     const bool failed = start.phase() == Start::Phase::Error;
-    phase_->say(words_of(start.phase()));
+    phase_->set_text(label_for(start.phase()));
     if (failed) {
         const auto& [text, gives_advice] = start.failure();
         details_->set_lines(gives_advice ? kLinesOfAdvice : kLinesOfError);
-        details_->say(text.empty() ? Words(kUnknownError) : text);
+        details_->set_text(text.empty() ? LocalizedText(kUnknownError) : text);
     } else {
-        details_->say(start.slow() ? Words(kSlow) : Words());
+        details_->set_text(start.slow() ? LocalizedText(kSlow) : LocalizedText());
     }
     retry_->setVisible(failed || start.slow());
     // Without advice, the client library is missing, and the app can't continue.
     continue_->setVisible(failed && start.failure().gives_advice);
     // Reserves the line for the version until the version is known.
     const bool version_known = start.phase() != Start::Phase::InitBridge;
-    version_->say(Words(version_known ? "Quillomar v" + start.app_version() : u" "_qs));
+    version_->set_text(LocalizedText(version_known ? "Quillomar v" + start.app_version() : u" "_qs));
 }
 
 }  // namespace quillomar::app

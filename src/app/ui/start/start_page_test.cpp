@@ -14,13 +14,13 @@ TEST(StartPageTest, ShowsTheErrorAndRetries) {
     test.app.start.run();
     test.find("start-retry");
     EXPECT_EQ(test.find<Label>("start-details")->text(), "no such library");
-    test.save_pictures("start-failed");
+    test.save_screenshots("start-failed");
 
     EXPECT_FALSE(test.shows("start-continue"));
 
     test.library.answer<call::account_load_session>({});
     test.click("start-retry");
-    EXPECT_TRUE(wait_until([&] { return test.app.stage.pages() == std::vector{Page::Connect}; }));
+    EXPECT_TRUE(wait_until([&] { return test.app.navigator.pages() == std::vector{Page::Connect}; }));
 }
 
 TEST(StartPageTest, ContinuesWithoutAnUnreadableLogin) {
@@ -30,7 +30,7 @@ TEST(StartPageTest, ContinuesWithoutAnUnreadableLogin) {
     test.app.start.run();
     test.find("start-continue");
     test.click("start-continue");
-    EXPECT_TRUE(wait_until([&] { return test.app.stage.pages() == std::vector{Page::Connect}; }));
+    EXPECT_TRUE(wait_until([&] { return test.app.navigator.pages() == std::vector{Page::Connect}; }));
 }
 
 }  // namespace

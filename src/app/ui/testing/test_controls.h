@@ -3,20 +3,20 @@
 #include <QApplication>
 #include <QTest>
 
-#include "app/core/common/words.h"
+#include "app/core/common/localized_text.h"
 #include "app/core/testing/result.h"
 #include "app/core/testing/test_clipboard.h"
 #include "app/ui/controls/layout.h"
-#include "app/ui/look/drawing.h"
-#include "app/ui/look/glide.h"
+#include "app/ui/theme/animated_value.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app::testing {
 
 /// A window that only contains some controls.
 class TestControls : public QWidget {
  public:
-    explicit TestControls(const std::vector<Item>& controls, QSize size = {1000, 700}) {
-        Glide::set_instant(true);
+    explicit TestControls(const std::vector<LayoutItem>& controls, QSize size = {1000, 700}) {
+        AnimatedValue::set_instant(true);
         set_language(Language::English);
         setLayout(column(controls, {20, 20, 20, 20}));
         static_cast<QBoxLayout*>(layout())->addStretch(1);
@@ -25,10 +25,10 @@ class TestControls : public QWidget {
         show();
         activateWindow();
         wait_until([&] { return isActiveWindow(); });
-        settle();
+        process_pending_events();
     }
 
-    void settle() {
+    void process_pending_events() {
         for (int round = 0; round < 5; ++round) {
             QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
             QCoreApplication::processEvents();
@@ -37,13 +37,13 @@ class TestControls : public QWidget {
     /// Presses a key in the control that has the focus.
     void press(Qt::Key key) {
         QTest::keyClick(focusWidget() ? focusWidget() : this, key);
-        settle();
+        process_pending_events();
     }
     void click(const char* name) {
         QWidget* const widget = findChild<QWidget*>(name);
         if (!widget) qFatal("Nothing is called %s", name);
         QTest::mouseClick(widget, Qt::LeftButton);
-        settle();
+        process_pending_events();
     }
 
  protected:

@@ -9,12 +9,12 @@
 #include <QTest>
 
 #include "app/ui/controls/segmented_control.h"
-#include "app/ui/look/glide.h"
+#include "app/ui/theme/animated_value.h"
 
 namespace quillomar::app::testing {
 namespace {
 
-bool can_be_used(const QWidget& widget) {
+bool is_usable(const QWidget& widget) {
     if (!widget.isVisible() || !widget.isEnabled()) return false;
     if (qobject_cast<const SegmentedControl*>(widget.parentWidget()))
         return false;  // the arrow keys select the segments
@@ -27,7 +27,7 @@ bool can_be_used(const QWidget& widget) {
 }  // namespace
 
 TestWindow::TestWindow(QSize size) {
-    Glide::set_instant(true);
+    AnimatedValue::set_instant(true);
     typing_guard.reaction = typing_guard.pause = {};
     set_language(Language::English);
     window.setFocus();  // like when the app starts
@@ -35,41 +35,41 @@ TestWindow::TestWindow(QSize size) {
     window.show();
     window.activateWindow();
     wait_until([&] { return window.isActiveWindow(); });
-    settle();
+    process_pending_events();
 }
 
-void TestWindow::settle() { testing::settle(); }
+void TestWindow::process_pending_events() { testing::process_pending_events(); }
 
 bool TestWindow::shows(const char* name) {
-    settle();
+    process_pending_events();
     return std::ranges::any_of(window.findChildren<QWidget*>(name), &QWidget::isVisible);
 }
 
 void TestWindow::click(const char* name) {
     QTest::mouseClick(find(name), Qt::LeftButton);
-    settle();
+    process_pending_events();
 }
 
 void TestWindow::type(const char* name, const QString& text) {
     auto* const field = find(name);
-    settle();
+    process_pending_events();
     field->setFocus();
     QTest::keySequence(field, QKeySequence::SelectAll);
     QTest::keyClick(field, Qt::Key_Delete);
     QTest::keyClicks(field, text);
-    settle();
+    process_pending_events();
 }
 
 void TestWindow::press(int key) {
-    settle();
+    process_pending_events();
     QWidget* const focused = QApplication::focusWidget();
     QTest::keyClick(focused ? focused : &window, static_cast<Qt::Key>(key));
-    settle();
+    process_pending_events();
 }
 
-void TestWindow::expect_use_without_pointer_or_sight() const {
+void TestWindow::expect_accessible() const {
     for (QWidget* const widget : window.findChildren<QWidget*>()) {
-        if (!can_be_used(*widget)) continue;
+        if (!is_usable(*widget)) continue;
         const std::string which = widget->objectName().toStdString();
         EXPECT_TRUE(widget->focusPolicy() & Qt::TabFocus) << which << " can't be reached with the keyboard";
         EXPECT_FALSE(QAccessible::queryAccessibleInterface(widget)->text(QAccessible::Name).isEmpty())
@@ -77,17 +77,17 @@ void TestWindow::expect_use_without_pointer_or_sight() const {
     }
 }
 
-void TestWindow::save_pictures(const QString& name) {
-    expect_use_without_pointer_or_sight();
+void TestWindow::save_screenshots(const QString& name) {
+    expect_accessible();
     const QString folder = qEnvironmentVariable("QUILLOMAR_PICTURES");
     if (folder.isEmpty()) return;
-    const auto speak = [this](Language language) {
+    const auto switch_language = [this](Language language) {
         set_language(language);
         for (QWidget* const widget : window.findChildren<QWidget*>()) {
             QEvent changed(QEvent::LanguageChange);
             QCoreApplication::sendEvent(widget, &changed);
         }
-        settle();
+        process_pending_events();
     };
     const QPalette light = QApplication::palette();
     for (const bool dark : {false, true}) {
@@ -97,12 +97,12 @@ void TestWindow::save_pictures(const QString& name) {
         for (const auto& [language, tag] : {std::pair{Language::English, "en"},
                                             {Language::SimplifiedChinese, "zh"},
                                             {Language::TraditionalChinese, "zh-Hant"}}) {
-            speak(language);
+            switch_language(language);
             window.grab().save(folder + "/" + name + "-" + tag + (dark ? "-dark" : "") + ".png");
         }
     }
     QApplication::setPalette(light);
-    speak(Language::English);
+    switch_language(Language::English);
 }
 
 }  // namespace quillomar::app::testing

@@ -17,7 +17,7 @@ namespace quillomar::app::testing {
 ///     test.library.answer<call::account_load_session>({});
 ///     test.app.start.run();
 ///     test.click("connect-sign-in");
-///     test.save_pictures("sign-in");
+///     test.save_screenshots("sign-in");
 class TestWindow {
  public:
     explicit TestWindow(QSize size = {1280, 832});
@@ -41,12 +41,12 @@ class TestWindow {
     void type(const char* name, const QString& text);
     void press(int key);
     /// Processes events until the layout and all texts are up to date.
-    void settle();
+    void process_pending_events();
 
     /// If QUILLOMAR_PICTURES is set to a folder, saves screenshots of the window there, in both themes and
     /// three languages. Always checks that the visible controls can be used with the keyboard and a screen
     /// reader.
-    void save_pictures(const QString& name);
+    void save_screenshots(const QString& name);
 
     TestClipboard clipboard;
     FakeLibrary library;
@@ -56,7 +56,7 @@ class TestWindow {
     TypingGuard& typing_guard = *window.findChild<TypingGuard*>();
 
  private:
-    void expect_use_without_pointer_or_sight() const;
+    void expect_accessible() const;
 };
 
 }  // namespace quillomar::app::testing

@@ -21,13 +21,14 @@ ControllerKeyCard::ControllerKeyCard()
     auto* const seal =
         new StatusPill("trust-key-seal", texts.seal,
                        shell::key_guard() == shell::KeyGuard::Hardware ? Tone::Positive : Tone::Caution);
-    setLayout(column({detail_row(kKeyId, id_), detail_row(kStorage, box(row({storage, 8, seal, kStretch}))),
-                      detail_row(kFingerprint, fingerprint_, kPublicOnly)}));
+    setLayout(
+        column({detail_row(kKeyId, id_), detail_row(kStorage, make_widget(row({storage, 8, seal, kStretch}))),
+                detail_row(kFingerprint, fingerprint_, kPublicOnly)}));
 }
 
 void ControllerKeyCard::show_key(const bridge::ControllerKeySummary& key) {
     constexpr int kGroup = 8;
-    id_->say(Words(QString::fromStdString(key.controller_key_id)));
+    id_->set_text(LocalizedText(QString::fromStdString(key.controller_key_id)));
     fingerprint_->set_text(QString::fromStdString(key.controller_pubkey_digest), kGroup);
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "app/core/trust/trust_center.h"
-#include "app/ui/trust/trust_parts.h"
+#include "app/ui/trust/trust_widgets.h"
 
 namespace quillomar::app {
 

@@ -62,9 +62,9 @@ constexpr Text kHowToRevoke{u"To revoke this permission, use the Device grants p
                             u"如需撤销本设备授权，请在门户「设备授权」页操作。",
                             u"如需撤銷本裝置授權，請在入口網站「裝置授權」頁操作。"};
 
-std::optional<Words> shown(const std::optional<base::UtcTime>& time) {
+std::optional<LocalizedText> shown(const std::optional<base::UtcTime>& time) {
     if (!time) return std::nullopt;
-    return Words(format_local_date_time_minutes(*time));
+    return LocalizedText(format_local_date_time_minutes(*time));
 }
 
 }  // namespace
@@ -87,17 +87,18 @@ DeviceGrantPanel::DeviceGrantPanel(App& app)
       approval_(make_approval()),
       load_error_(new NoticeBox("trust-load-error", "exclamation-triangle", Tone::Negative)),
       not_configured_(new NoticeBox("trust-not-configured", "info-circle", Tone::Caution)),
-      who_approves_(new NoticeBox("trust-who-approves", "info-circle", Tone::Caution)),
+      approval_notice_(new NoticeBox("trust-who-approves", "info-circle", Tone::Caution)),
       how_to_revoke_(new Label("trust-how-to-revoke", kHowToRevoke, kSmall, &AppPalette::label_secondary)),
       action_error_(new NoticeBox("trust-action-error", "exclamation-triangle", Tone::Negative)),
       approval_status_(new NoticeBox("trust-approval-status", "check2", Tone::Positive)) {
     header_->setSpacing(8);
     header_->addLayout(row({new Label(kPermission, kTitle), 10, pill_, kStretch}), 1);
     header_->addWidget(refresh_);
-    setLayout(column({new Card(column(
-        {header_,         8,  description_,  12, governance_note_, 8, make_details(), 12, load_error_,   12,
-         not_configured_, 16, recover_,      16, request_,         0, approval_,      12, who_approves_, 12,
-         how_to_revoke_,  12, action_error_, 12, approval_status_}))}));
+    setLayout(column(
+        {new Card(column({header_,         8,  description_,     12, governance_note_, 8,  make_details(), 12,
+                          load_error_,     12, not_configured_,  16, recover_,         16, request_,       0,
+                          approval_,       12, approval_notice_, 12, how_to_revoke_,   12, action_error_,  12,
+                          approval_status_}))}));
 
     TrustCenter& trust = app.trust_center;
     connect(refresh_, &MacButton::clicked, &trust, &TrustCenter::open);
@@ -106,7 +107,7 @@ DeviceGrantPanel::DeviceGrantPanel(App& app)
     connect(approve_, &MacButton::clicked, this, [this] { decide(GrantDecision::Approve); });
     connect(reject_, &MacButton::clicked, this, [this] { decide(GrantDecision::Reject); });
     connect(code_, &QLineEdit::returnPressed, this, [this] { decide(GrantDecision::Approve); });
-    take_six_digits(code_);
+    accept_only_six_digits(code_);
     connect(&trust, &TrustCenter::changed, this, &DeviceGrantPanel::refresh);
     connect(&app.controller_capability, &ControllerCapabilityStore::changed, this,
             &DeviceGrantPanel::refresh);
@@ -121,17 +122,17 @@ QWidget* DeviceGrantPanel::make_details() {
         details_[i] = {detail_row(names[i], value), value};
         add(*rows, {details_[i].row});
     }
-    return box(rows, "trust-grant-details");
+    return make_widget(rows, "trust-grant-details");
 }
 
 QWidget* DeviceGrantPanel::make_approval() {
     constexpr int kWidest = 400;
     auto* const code = new FormFieldFrame(code_, kCode);
     code->setMaximumWidth(kWidest);
-    return box(column({new Divider, 16, approval_title_, 4,
-                       new Label(kWhichCode, kSmall, &AppPalette::label_secondary), 12, code, 12,
-                       row({approve_, 8, reject_, kStretch})}),
-               "trust-approval");
+    return make_widget(column({new Divider, 16, approval_title_, 4,
+                               new Label(kWhichCode, kSmall, &AppPalette::label_secondary), 12, code, 12,
+                               row({approve_, 8, reject_, kStretch})}),
+                       "trust-approval");
 }
 
 void DeviceGrantPanel::resizeEvent(QResizeEvent*) {
@@ -141,7 +142,7 @@ void DeviceGrantPanel::resizeEvent(QResizeEvent*) {
 
 void DeviceGrantPanel::decide(GrantDecision decision) {
     const bool complete = is_six_digits(code_->text());
-    code_->set_error(complete ? Words() : kEnterSixDigits);
+    code_->set_error(complete ? LocalizedText() : kEnterSixDigits);
     if (complete && app_.trust_center.approve_from_page(decision, code_->text()))
         code_->clear();
     else
@@ -154,8 +155,8 @@ void DeviceGrantPanel::refresh() {
     const auto status = grant_status_view(state, trust.grant, trust.scope,
                                           is_account_admin(app_.account.profile()), base::utc_now());
     pill_->show_state(status.pill, status.tone);
-    description_->say(status.description);
-    refresh_->say(trust.loading ? kRefreshing : kRefresh);
+    description_->set_text(status.description);
+    refresh_->set_text(trust.loading ? kRefreshing : kRefresh);
     refresh_->set_busy(trust.loading);
     governance_note_->setVisible(state == State::Governance);
     how_to_revoke_->setVisible(state == State::Active);
@@ -168,14 +169,14 @@ void DeviceGrantPanel::refresh() {
     recover_->set_busy(trust.recovering);
     request_->setVisible(can_ask &&
                          (state == State::None || state == State::Rejected || state == State::Expired));
-    request_->say(state == State::None ? kRequest : kRequestAgain);
+    request_->set_text(state == State::None ? kRequest : kRequestAgain);
     request_->set_busy(trust.requesting);
 
     const bool pending = state == State::Pending;
     approval_->setVisible((pending || state == State::Approved) && !trust.missing_configuration &&
                           app_.trust_center.can_approve_here());
-    approval_title_->say(pending ? kEnterCodeToApprove : kEnterCodeToIssue);
-    approve_->say(pending ? kApprove : kIssueAgain);
+    approval_title_->set_text(pending ? kEnterCodeToApprove : kEnterCodeToIssue);
+    approve_->set_text(pending ? kApprove : kIssueAgain);
     approve_->set_busy(trust.approving);
     reject_->setVisible(pending);
     reject_->set_ready(!trust.approving);
@@ -186,51 +187,53 @@ void DeviceGrantPanel::refresh() {
 
 void DeviceGrantPanel::show_answer() {
     if (app_.trust_center.state().action_error) code_->setFocus();
-    bring_into_sight(app_.trust_center.state().action_error ? action_error_ : approval_status_);
+    ensure_visible(app_.trust_center.state().action_error ? action_error_ : approval_status_);
 }
 
 void DeviceGrantPanel::show_details(State state) {
     const auto& grant = app_.trust_center.state().grant;
-    std::array<std::optional<Words>, 6> values;
+    std::array<std::optional<LocalizedText>, 6> values;
     if (grant && state != State::Governance) {
-        if (grant->device_label) values[0] = Words(QString::fromStdString(*grant->device_label));
+        if (grant->device_label) values[0] = LocalizedText(QString::fromStdString(*grant->device_label));
         values[1] = shown(grant->created_at);
         if (state == State::Pending) values[2] = shown(grant->expires_at);
         values[3] = shown(grant->approved_at);
         if (state == State::Active) {
             values[4] = shown(grant->granted_at);
-            values[5] = shown(grant->not_after).value_or(Words(kSeePortal));
+            values[5] = shown(grant->not_after).value_or(LocalizedText(kSeePortal));
         }
     }
     for (std::size_t i = 0; i < details_.size(); ++i) {
         details_[i].row->setVisible(values[i].has_value());
-        details_[i].value->say(values[i].value_or(Words()));
+        details_[i].value->set_text(values[i].value_or(LocalizedText()));
     }
 }
 
 void DeviceGrantPanel::show_notices(State state) {
     const TrustCenter& trust_center = app_.trust_center;
     const TrustCenterState& trust = trust_center.state();
-    load_error_->say(trust.load_error ? Words(kLoadFailed, {grant_error_text(*trust.load_error).now()})
-                                      : Words());
-    not_configured_->say(trust.missing_configuration ? Words(kNotConfigured) : Words());
+    load_error_->set_text(trust.load_error
+                              ? LocalizedText(kLoadFailed, {grant_error_text(*trust.load_error).to_string()})
+                              : LocalizedText());
+    not_configured_->set_text(trust.missing_configuration ? LocalizedText(kNotConfigured) : LocalizedText());
 
-    Words who_approves;
+    LocalizedText approval_notice;
     if (!trust.missing_configuration && (state == State::Pending || state == State::Approved)) {
         if (trust.tenant_admin_required)
-            who_approves = kAdminApproves;
+            approval_notice = kAdminApproves;
         else if (state == State::Pending && !trust_center.can_approve_here())
-            who_approves = kOwnerApproves;
+            approval_notice = kOwnerApproves;
     }
-    who_approves_->say(who_approves);
+    approval_notice_->set_text(approval_notice);
 
     const auto is_about = [&](std::string_view code) {
         return trust.action_error && (trust.action_error->code == code || trust.action_error->reason == code);
     };
     const bool said_already = (trust.missing_configuration && is_about("missing_configuration")) ||
                               (state == State::AnotherAccount && is_about("account_mismatch"));
-    action_error_->say(trust.action_error && !said_already ? grant_error_text(*trust.action_error) : Words());
-    approval_status_->say(approval_status_text(trust.approval_status.value_or("")));
+    action_error_->set_text(trust.action_error && !said_already ? grant_error_text(*trust.action_error)
+                                                                : LocalizedText());
+    approval_status_->set_text(approval_status_text(trust.approval_status.value_or("")));
 }
 
 }  // namespace quillomar::app

@@ -6,7 +6,7 @@
 #include "app/core/app/app.h"
 #include "app/ui/controls/mac_button.h"
 #include "app/ui/controls/text_field.h"
-#include "app/ui/trust/trust_parts.h"
+#include "app/ui/trust/trust_widgets.h"
 
 namespace quillomar::app {
 
@@ -51,7 +51,7 @@ class DeviceGrantPanel : public QWidget {
 
     NoticeBox* const load_error_;
     NoticeBox* const not_configured_;
-    NoticeBox* const who_approves_;
+    NoticeBox* const approval_notice_;
     Label* const how_to_revoke_;
     NoticeBox* const action_error_;
     NoticeBox* const approval_status_;

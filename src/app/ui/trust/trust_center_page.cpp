@@ -39,7 +39,8 @@ TrustCenterPage::TrustCenterPage(App& app)
       failure_title_(new Label("trust-generate-error", {}, kStrong, &AppPalette::danger)),
       failure_message_(new CopyableText("trust-generate-error-message")),
       failure_advice_(new Label("trust-generate-advice", {}, kSmall, &AppPalette::label_secondary)),
-      failure_(box(column({new Divider, 12, failure_title_, 4, failure_message_, 4, failure_advice_}))) {
+      failure_(
+          make_widget(column({new Divider, 12, failure_title_, 4, failure_message_, 4, failure_advice_}))) {
     auto* const bar = new TopBar("trust", kTrustCenter);
     auto* const how_keys_are_kept =
         new NoticeBox("trust-how-keys-are-kept", "info-circle", Tone::Accent, key_storage_texts().protection);
@@ -51,7 +52,7 @@ TrustCenterPage::TrustCenterPage(App& app)
                                                16, registration, 14, grant_, kStretch}),
                                        kWidest))}));
 
-    connect(bar, &TopBar::back, this, [this] { app_.stage.leave(Page::TrustCenter); });
+    connect(bar, &TopBar::back, this, [this] { app_.navigator.leave(Page::TrustCenter); });
     connect(generate_, &MacButton::clicked, &app.trust_center, &TrustCenter::generate_from_page);
     connect(&app.trust_center, &TrustCenter::changed, this, &TrustCenterPage::refresh);
     connect(&app.controller_capability, &ControllerCapabilityStore::changed, this, &TrustCenterPage::refresh);
@@ -65,7 +66,8 @@ void TrustCenterPage::refresh() {
     const bool unavailable = hardware && !hardware->available;
     const bool has_key = trust.controller_key.has_value();
 
-    hardware_warning_->say(unavailable ? controller_hardware_reason_text(hardware->reason) : Words());
+    hardware_warning_->set_text(unavailable ? controller_hardware_reason_text(hardware->reason)
+                                            : LocalizedText());
     generate_->setVisible(!has_key && !unavailable);
     generate_->set_busy(trust.generating || !hardware || !trust.key_known);
     key_->setVisible(has_key);
@@ -78,14 +80,14 @@ void TrustCenterPage::show_generate_error() {
     const auto& error = app_.trust_center.state().generate_error;
     const bool no_hardware = error && error->code == "controller_hardware_unavailable";
     if (no_hardware)
-        hardware_warning_->say(controller_hardware_reason_text(error->field.value_or("check_failed")));
+        hardware_warning_->set_text(controller_hardware_reason_text(error->field.value_or("check_failed")));
     failure_->setVisible(error && !no_hardware);
     if (!error || no_hardware) return;
     const bool nobody_known = error->code == kNoProfile;
-    failure_title_->say(nobody_known                           ? kNobodyKnown
-                        : error->code == "backend_unavailable" ? kStorageUnavailable
-                                                               : kSubmitFailed);
-    failure_advice_->say(nobody_known ? Words() : key_storage_texts().after_failure);
+    failure_title_->set_text(nobody_known                           ? kNobodyKnown
+                             : error->code == "backend_unavailable" ? kStorageUnavailable
+                                                                    : kSubmitFailed);
+    failure_advice_->set_text(nobody_known ? LocalizedText() : key_storage_texts().after_failure);
     failure_message_->setHidden(nobody_known);
     failure_message_->set_text(QString::fromStdString(error->message.empty() ? error->code : error->message));
 }

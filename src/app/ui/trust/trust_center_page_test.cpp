@@ -2,7 +2,7 @@
 
 #include "app/ui/controls/text_field.h"
 #include "app/ui/testing/test_window.h"
-#include "app/ui/trust/trust_parts.h"
+#include "app/ui/trust/trust_widgets.h"
 #include "base/testing/http_server.h"
 
 namespace quillomar::app::testing {
@@ -41,17 +41,17 @@ class TrustCenterPageTest : public ::testing::Test {
                                                        .tenant_role = "OWNER",
                                                        .mfa_enabled = true}}};
         result(test.app.account.set_account_session(session, result(test.app.account.begin_sign_in())));
-        test.app.stage.show(Page::Home);
-        test.app.stage.show(Page::TrustCenter);
-        test.settle();
+        test.app.navigator.show(Page::Home);
+        test.app.navigator.show(Page::TrustCenter);
+        test.process_pending_events();
     }
-    void have_key(const std::string& account = kSummary.account_id) {
+    void provide_key(const std::string& account = kSummary.account_id) {
         bridge::ControllerKeySummary key = kSummary;
         key.account_id = account;
         test.library.answer_always<call::trust_local_status>(
             {.status = {{.has_controller_key = true, .controller_key = key}}});
         ASSERT_TRUE(wait_until([&] { return test.app.trust_center.state().loaded; }));
-        test.settle();
+        test.process_pending_events();
     }
     static std::string grant(const std::string& status, const std::string& more = "") {
         return R"({"request_id":"r 1","device_label":"lena-workstation","created_at":"2026-12-30T08:15:00Z",)"
@@ -75,14 +75,14 @@ TEST_F(TrustCenterPageTest, GeneratesAKey) {
     open();
     EXPECT_FALSE(test.find("trust-generate-key")->isEnabled()) << "a key may exist already";
     test.library.answer_always<call::trust_local_status>({.status = {{}}});
-    test.settle();
-    test.save_pictures("trust-no-key");
+    test.process_pending_events();
+    test.save_screenshots("trust-no-key");
     test.click("trust-generate-key");
     test.library.answer<call::trust_generate_controller_key>(
         {.error = {{"backend_unavailable", "the key store is locked", {}}}});
-    test.settle();
+    test.process_pending_events();
     EXPECT_EQ(text("trust-generate-error-message"), "the key store is locked");
-    test.save_pictures("trust-key-failed");
+    test.save_screenshots("trust-key-failed");
     test.click("trust-generate-error-message-copy");
     EXPECT_EQ(copied_text(), "the key store is locked");
 
@@ -93,19 +93,19 @@ TEST_F(TrustCenterPageTest, GeneratesAKey) {
     test.click("trust-key-fingerprint-copy");
     EXPECT_EQ(copied_text().toStdString(), kSummary.controller_pubkey_digest);
     EXPECT_TRUE(test.find("trust-grant-request")->isEnabled());
-    test.save_pictures("trust-no-grant");
+    test.save_screenshots("trust-no-grant");
 }
 
 TEST_F(TrustCenterPageTest, ApprovesWithTheCode) {
     open(grant("PENDING"));
-    have_key();
-    test.save_pictures("trust-pending");
+    provide_key();
+    test.save_screenshots("trust-pending");
     test.type("trust-approval-code", "12345");
     test.click("trust-approve");
     EXPECT_EQ(server.requests().back().method, "GET") << "an incomplete code isn't sent";
     const auto* const code = test.find<MacTextField>("trust-approval-code");
-    EXPECT_EQ(code->error().now(), "Enter the six digits");
-    test.save_pictures("trust-short-code");
+    EXPECT_EQ(code->error().to_string(), "Enter the six digits");
+    test.save_screenshots("trust-short-code");
     test.type("trust-approval-code", "123 456");
     test.click("trust-approve");
     ASSERT_TRUE(wait_until([&] { return !test.app.trust_center.state().approving; }));
@@ -114,7 +114,7 @@ TEST_F(TrustCenterPageTest, ApprovesWithTheCode) {
     EXPECT_EQ(server.requests().back().body, R"({"totp_code":"123456"})");
     EXPECT_EQ(text("trust-grant-state"), "Authorized");
     EXPECT_FALSE(test.shows("trust-approve"));
-    test.save_pictures("trust-approved");
+    test.save_screenshots("trust-approved");
 
     items = grant("REVOKED");
     test.click("trust-grant-refresh");
@@ -126,7 +126,7 @@ TEST_F(TrustCenterPageTest, AsksAgainAfterAWrongCode) {
     decision_status = 401;
     decision = R"({"error":"invalid_totp_code"})";
     open(grant("PENDING"));
-    have_key();
+    provide_key();
     test.window.resize(1100, 640);
     test.type("trust-approval-code", "123456");
     test.press(Qt::Key_Return);
@@ -139,8 +139,8 @@ TEST_F(TrustCenterPageTest, AsksAgainAfterAWrongCode) {
 
 TEST_F(TrustCenterPageTest, ShowsARevokedGrantAndALoadError) {
     open(grant("REVOKED"));
-    have_key();
-    test.save_pictures("trust-revoked");
+    provide_key();
+    test.save_screenshots("trust-revoked");
     EXPECT_TRUE(test.shows("trust-grant-new-key"));
     EXPECT_FALSE(test.shows("trust-grant-request"));
 
@@ -153,21 +153,21 @@ TEST_F(TrustCenterPageTest, ShowsARevokedGrantAndALoadError) {
         "Try again later.");
     EXPECT_FALSE(test.shows("trust-grant-new-key")) << "the permission may no longer be revoked";
     test.window.resize(400, 900);
-    test.save_pictures("trust-narrow");
+    test.save_screenshots("trust-narrow");
 }
 
 TEST_F(TrustCenterPageTest, OffersToReplaceTheKeyOfAnotherAccount) {
     open();
-    have_key("bob");
-    test.save_pictures("trust-another-account");
+    provide_key("bob");
+    test.save_screenshots("trust-another-account");
     EXPECT_FALSE(test.shows("trust-grant-request"));
     test.click("trust-grant-new-key");
-    test.save_pictures("trust-new-key");
+    test.save_screenshots("trust-new-key");
 }
 
 TEST_F(TrustCenterPageTest, ShowsEachStateOfAGrant) {
     open();
-    have_key();
+    provide_key();
     for (const char* const state : {"APPROVED", "REJECTED", "EXPIRED", "SUSPENDED"}) {
         items = grant(state);
         test.click("trust-grant-refresh");
@@ -175,7 +175,7 @@ TEST_F(TrustCenterPageTest, ShowsEachStateOfAGrant) {
             const auto& trust = test.app.trust_center.state();
             return !trust.loading && trust.grant && trust.grant->status == state;
         }));
-        test.save_pictures("trust-" + QString(state).toLower());
+        test.save_screenshots("trust-" + QString(state).toLower());
     }
 }
 
@@ -184,34 +184,35 @@ TEST_F(TrustCenterPageTest, OffersNoKeyWithoutHardware) {
     test.library.answer_always<call::trust_local_status>({.status = {{}}});
     EXPECT_TRUE(test.shows("trust-hardware-warning"));
     EXPECT_FALSE(test.shows("trust-generate-key"));
-    test.save_pictures("trust-no-hardware");
+    test.save_screenshots("trust-no-hardware");
     test.click("trust-back");
-    EXPECT_EQ(test.app.stage.pages(), std::vector{Page::Home});
+    EXPECT_EQ(test.app.navigator.pages(), std::vector{Page::Home});
 }
 
 TEST_F(TrustCenterPageTest, OffersANewKeyAfterAFailedConnection) {
     open();
     test.app.trust_center.recover_controller_key(
-        Words("This device's controller key cannot be used here (this often happens when the app's data was "
-              "copied from another computer). Regenerate this device's controller key and request "
-              "authorization."),
+        LocalizedText(
+            "This device's controller key cannot be used here (this often happens when the app's data was "
+            "copied from another computer). Regenerate this device's controller key and request "
+            "authorization."),
         "crypto/controller_key_unusable: controller custody sign failed: DecryptAuthFailed in "
         "/home/ada/Library/Application Support/Quillomar/trust-state-v1.json");
-    test.settle();
-    test.save_pictures("trust-key-unusable");
+    test.process_pending_events();
+    test.save_screenshots("trust-key-unusable");
     test.click("question-details");
-    test.save_pictures("trust-details");
+    test.save_screenshots("trust-details");
     test.click("details-copy");
     EXPECT_TRUE(copied_text().startsWith("crypto/"));
     test.press(Qt::Key_Escape);
     test.click("dialog-primary");
-    test.save_pictures("trust-regenerate");
+    test.save_screenshots("trust-regenerate");
     test.press(Qt::Key_Escape);
 
-    test.app.stage.ask({.details = "session/link_lost: nothing for 15 s"});
+    test.app.navigator.ask({.details = "session/link_lost: nothing for 15 s"});
     EXPECT_TRUE(test.shows("connect-failure-technical"));
     test.press(Qt::Key_Escape);
-    EXPECT_EQ(test.app.stage.question(), nullptr);
+    EXPECT_EQ(test.app.navigator.question(), nullptr);
 }
 
 }  // namespace

@@ -12,7 +12,7 @@ namespace {
 
 constexpr Text kTechnicalDetails{u"Technical details", u"技术详情", u"技術詳細資訊"};
 constexpr Text kCopied{u"Copied", u"已复制", u"已複製"};
-constexpr Type kDetailsType{11, 400, true};
+constexpr TextStyle kDetailsType{11, 400, true};
 
 }  // namespace
 
@@ -20,12 +20,13 @@ QFuture<QVariant> show_failure_details_dialog(QWidget* window, const QString& de
     auto* const copy = new MacButton("details-copy", kCopy);
     QObject::connect(copy, &MacButton::clicked, copy, [copy, details] {
         copy_text(details);
-        copy->say(kCopied);
+        copy->set_text(kCopied);
     });
     auto* const text =
         new SelectableText("connect-failure-technical", kTechnicalDetails, kDetailsType, details);
-    AppDialog dialog{
-        .title = kTechnicalDetails, .content = box(column({text, 12, copy})), .primary = {.label = kClose}};
+    AppDialog dialog{.title = kTechnicalDetails,
+                     .content = make_widget(column({text, 12, copy})),
+                     .primary = {.label = kClose}};
     return show_app_dialog(window, std::move(dialog));
 }
 

@@ -6,10 +6,10 @@
 #include <QPainter>
 #include <QScreen>
 
-#include "app/ui/controls/layer.h"
 #include "app/ui/controls/notice_bar.h"
+#include "app/ui/controls/overlay.h"
 #include "app/ui/home/update_dialog.h"
-#include "app/ui/look/drawing.h"
+#include "app/ui/theme/drawing.h"
 #include "app/ui/window/pages.h"
 #include "app/ui/window/question_dialog.h"
 
@@ -17,8 +17,8 @@ namespace quillomar::app {
 
 namespace {
 
-constexpr std::chrono::milliseconds kPlaceSettles{500};
-constexpr std::chrono::seconds kFullScreenSettles{1};
+constexpr std::chrono::milliseconds kGeometryDelay{500};
+constexpr std::chrono::seconds kFullScreenDelay{1};
 
 std::vector<QRect> available_screens() {
     std::vector<QRect> screens;
@@ -34,17 +34,17 @@ MainWindow::MainWindow(App& app) : app_(app) {
     setWindowTitle("Quillomar");
     setFocusPolicy(Qt::ClickFocus);  // so that no control has the focus when the window opens
     setAttribute(Qt::WA_OpaquePaintEvent);
-    place_settles_.setSingleShot(true);
-    connect(&place_settles_, &QTimer::timeout, this, &MainWindow::remember_place);
-    connect(&app.stage, &Stage::changed, this, &MainWindow::refresh);
-    full_screen_settles_.setSingleShot(true);
-    connect(&full_screen_settles_, &QTimer::timeout, this, [this] {
+    geometry_timer_.setSingleShot(true);
+    connect(&geometry_timer_, &QTimer::timeout, this, &MainWindow::save_position);
+    connect(&app.navigator, &Navigator::changed, this, &MainWindow::refresh);
+    full_screen_timer_.setSingleShot(true);
+    connect(&full_screen_timer_, &QTimer::timeout, this, [this] {
         if (!app_.remote_sessions.full_view()) return leave_full_screen();  // ended in the meantime
-        follow_window_manager();
+        sync_full_screen_state();
     });
     connect(&app.remote_sessions, &RemoteSessions::full_view_changed, this, [this] {
         if (!app_.remote_sessions.full_view()) return leave_full_screen();
-        full_screen_settles_.start(kFullScreenSettles);
+        full_screen_timer_.start(kFullScreenDelay);
         screens_before_session_ = available_screens();
         setWindowState(windowState() | Qt::WindowFullScreen);
     });
@@ -55,9 +55,9 @@ MainWindow::MainWindow(App& app) : app_(app) {
     refresh();
 }
 
-void MainWindow::show_in_place() {
+void MainWindow::show_at_saved_position() {
     setFocus();  // otherwise the first button would have the focus
-    const WindowPlace place = place_.get();
+    const WindowGeometry place = saved_geometry_.get();
     const auto& frame = place.frame;
     const QRect kept = frame.size() == 4 ? QRect(frame[0], frame[1], frame[2], frame[3]) : QRect();
     if (const auto fitting = fitting_window_frame(kept, available_screens())) {
@@ -72,11 +72,11 @@ void MainWindow::show_in_place() {
 
 void MainWindow::show_icon() {
     constexpr int kSide = 128;
-    setWindowIcon(brand_picture(kSide));
+    setWindowIcon(app_logo_pixmap(kSide));
 }
 
-void MainWindow::remember_place() {
-    WindowPlace place = place_.get();
+void MainWindow::save_position() {
+    WindowGeometry place = saved_geometry_.get();
     // A session's full screen ends with the session.
     place.is_fullscreen = isFullScreen() && !app_.remote_sessions.full_view();
     if (!isFullScreen()) {
@@ -84,10 +84,10 @@ void MainWindow::remember_place() {
         place.is_zoomed = isMaximized();
         place.frame = {frame.x(), frame.y(), frame.width(), frame.height()};
     }
-    if (place != place_.get()) place_.set(std::move(place));
+    if (place != saved_geometry_.get()) saved_geometry_.set(std::move(place));
 }
 
-void MainWindow::come_forward() {
+void MainWindow::bring_to_front() {
     setWindowState(windowState() & ~Qt::WindowMinimized);
     show();
     raise();
@@ -101,7 +101,7 @@ void MainWindow::refresh() {
 }
 
 void MainWindow::show_pages() {
-    const auto& wanted = app_.stage.pages();
+    const auto& wanted = app_.navigator.pages();
     if (std::exchange(page_, wanted.back()) != page_) typing_guard_.content_changed();
     // The page that goes may be what has asked for it.
     std::erase_if(pages_, [&](const auto& shown) {
@@ -124,24 +124,24 @@ void MainWindow::show_pages() {
 }
 
 void MainWindow::show_question() {
-    const Question* const question = app_.stage.question();
+    const Question* const question = app_.navigator.question();
     if (question == question_) return;
     question_ = question;
     if (!question) return;
     typing_guard_.content_changed();
-    show_question_dialog(this, app_.stage);
+    show_question_dialog(this, app_.navigator);
 }
 
 void MainWindow::show_notice() {
-    const int number = app_.stage.notices();
-    const auto& notice = app_.stage.notice();
+    const int number = app_.navigator.notices();
+    const auto& notice = app_.navigator.notice();
     if (notice && number == notice_shown_) return;
     delete notice_bar_;
     notice_shown_ = notice ? number : 0;
     if (!notice) return;
     notice_bar_ = new NoticeBar(this, notice->text, notice->action);
     connect(notice_bar_, &NoticeBar::pressed, this, [this, run = notice->run] {
-        app_.stage.dismiss_notice();
+        app_.navigator.dismiss_notice();
         if (run) run();
     });
 }
@@ -153,27 +153,27 @@ void MainWindow::paintEvent(QPaintEvent*) {
 
 void MainWindow::resizeEvent(QResizeEvent*) {
     for (const auto& [page, widget] : pages_) widget->setGeometry(rect());
-    place_settles_.start(kPlaceSettles);
+    geometry_timer_.start(kGeometryDelay);
 }
 
-void MainWindow::moveEvent(QMoveEvent*) { place_settles_.start(kPlaceSettles); }
+void MainWindow::moveEvent(QMoveEvent*) { geometry_timer_.start(kGeometryDelay); }
 
 void MainWindow::changeEvent(QEvent* event) {
     if (event->type() == QEvent::WindowStateChange) {
-        place_settles_.start(kPlaceSettles);
-        follow_window_manager();
+        geometry_timer_.start(kGeometryDelay);
+        sync_full_screen_state();
     }
     QWidget::changeEvent(event);
 }
 
 void MainWindow::leave_full_screen() {
-    if (isFullScreen()) QTimer::singleShot(kPlaceSettles, this, &MainWindow::stay_on_screen);
+    if (isFullScreen()) QTimer::singleShot(kGeometryDelay, this, &MainWindow::keep_on_screen);
     setWindowState(windowState() & ~Qt::WindowFullScreen);
 }
 
 /// Makes sure that the window is visible after a session has filled the screen. The window manager moves it
 /// back to its previous position, but the screen may have become smaller.
-void MainWindow::stay_on_screen() {
+void MainWindow::keep_on_screen() {
     if (isFullScreen() || isMaximized() || available_screens() == screens_before_session_) return;
     const auto fitting = fitting_window_frame(geometry(), available_screens());
     if (fitting != geometry())
@@ -182,18 +182,18 @@ void MainWindow::stay_on_screen() {
 
 /// Follows if the window manager ends full screen. While a window is changing to full screen, other states
 /// are ignored, because a maximized window can go through some of them.
-void MainWindow::follow_window_manager() {
-    if (!isFullScreen() && !full_screen_settles_.isActive()) app_.remote_sessions.set_full_view(false);
+void MainWindow::sync_full_screen_state() {
+    if (!isFullScreen() && !full_screen_timer_.isActive()) app_.remote_sessions.set_full_view(false);
 }
 
 bool MainWindow::focusNextPrevChild(bool next) {
-    return keep_focus_beside_unusable() || QWidget::focusNextPrevChild(next);
+    return move_focus_off_unusable_control() || QWidget::focusNextPrevChild(next);
 }
 
 /// Shuts the app down in order. The window stays open until that is done.
 void MainWindow::closeEvent(QCloseEvent* event) {
     event->ignore();
-    remember_place();
+    save_position();
     app_.close_requested();
 }
 

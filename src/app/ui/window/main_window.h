@@ -8,21 +8,21 @@
 #include "app/core/app/app.h"
 #include "app/core/common/settings_file.h"
 #include "app/ui/window/typing_guard.h"
-#include "app/ui/window/window_place.h"
+#include "app/ui/window/window_geometry.h"
 
 namespace quillomar::app {
 
 class NoticeBar;
 
-/// The app's only window. Shows the pages, dialogs and notices of the Stage.
+/// The app's only window. Shows the pages, dialogs and notices of the Navigator.
 class MainWindow : public QWidget {
     Q_OBJECT
  public:
     explicit MainWindow(App& app);
 
     /// Shows the window where it was when the app last ran, if that position is still on a screen.
-    void show_in_place();
-    void come_forward();
+    void show_at_saved_position();
+    void bring_to_front();
     /// Sets the icon in the window's title bar and in the list of windows.
     void show_icon();
 
@@ -38,10 +38,10 @@ class MainWindow : public QWidget {
     bool focusNextPrevChild(bool next) override;
 
  private:
-    void remember_place();
+    void save_position();
     void leave_full_screen();
-    void stay_on_screen();
-    void follow_window_manager();
+    void keep_on_screen();
+    void sync_full_screen_state();
 
     void refresh();
     void show_pages();
@@ -49,8 +49,8 @@ class MainWindow : public QWidget {
     void show_notice();
 
     App& app_;
-    SettingsFile<WindowPlace> place_{"window.json"};
-    QTimer place_settles_, full_screen_settles_;
+    SettingsFile<WindowGeometry> saved_geometry_{"window.json"};
+    QTimer geometry_timer_, full_screen_timer_;
     std::vector<QRect> screens_before_session_;
     std::map<Page, QWidget*> pages_;
     Page page_ = Page::Start;             ///< on top of the others

@@ -9,18 +9,18 @@
 #include "app/ui/window/failure_details_dialog.h"
 
 namespace quillomar::app {
-void show_question_dialog(QWidget* window, Stage& stage) {
-    const Question question = *stage.question();
+void show_question_dialog(QWidget* window, Navigator& navigator) {
+    const Question question = *navigator.question();
     if (question.text.empty() && !question.details.isEmpty()) {
-        show_failure_details_dialog(window, question.details).then(&stage, [&stage](const QVariant&) {
-            stage.answer(false);
+        show_failure_details_dialog(window, question.details).then(&navigator, [&navigator](const QVariant&) {
+            navigator.answer(false);
         });
         return;
     }
     auto* const content = new QWidget;
     QWidget* text = nullptr;
     if (question.selectable) {
-        text = new SelectableText("question-text", question.title, kBody, question.text.now());
+        text = new SelectableText("question-text", question.title, kBody, question.text.to_string());
     } else {
         text = new Label("question-text", question.text);
     }
@@ -33,8 +33,8 @@ void show_question_dialog(QWidget* window, Stage& stage) {
         add(*parts, {12, details});
     }
 
-    const auto accept = [&stage, content] {
-        if (!stage.is_deaf()) close_layer(content, true);
+    const auto accept = [&navigator, content] {
+        if (!navigator.ignores_clicks()) close_layer(content, true);
     };
     AppDialog dialog{.title = question.title,
                      .content = content,
@@ -42,8 +42,8 @@ void show_question_dialog(QWidget* window, Stage& stage) {
                      .enter_activates_primary = question.enter_activates_primary,
                      .dismissible = question.dismissible};
     if (!question.no.empty()) dialog.secondary = DialogAction{.label = question.no};
-    show_app_dialog(window, std::move(dialog)).then(&stage, [&stage](const QVariant& accepted) {
-        stage.answer(accepted.toBool());
+    show_app_dialog(window, std::move(dialog)).then(&navigator, [&navigator](const QVariant& accepted) {
+        navigator.answer(accepted.toBool());
     });
 }
 

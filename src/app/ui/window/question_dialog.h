@@ -1,12 +1,12 @@
 #pragma once
 
-#include "app/core/common/stage.h"
+#include "app/core/common/navigator.h"
 
 class QWidget;
 
 namespace quillomar::app {
 
 /// Shows the stage's question, and passes the user's answer to the stage.
-void show_question_dialog(QWidget* window, Stage& stage);
+void show_question_dialog(QWidget* window, Navigator& navigator);
 
 }  // namespace quillomar::app

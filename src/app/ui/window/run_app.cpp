@@ -31,13 +31,13 @@ constexpr Text kCantComeForward{
 constexpr Text kOk{u"OK", u"好", u"好"};
 
 /// Qt's errors are also written to the log.
-QtMessageHandler say_as_before = nullptr;
-void log_toolkit_message(QtMsgType type, const QMessageLogContext& context, const QString& message) {
+QtMessageHandler previous_message_handler = nullptr;
+void log_qt_message(QtMsgType type, const QMessageLogContext& context, const QString& message) {
     if (type == QtCriticalMsg || type == QtFatalMsg) log_error("toolkit", message.toStdString());
-    if (say_as_before) say_as_before(type, context, message);
+    if (previous_message_handler) previous_message_handler(type, context, message);
 }
 
-void tell_that_another_one_hangs() {
+void show_already_running() {
     QWidget window;
     window.setWindowTitle("Quillomar");
     window.resize(480, 260);
@@ -69,23 +69,23 @@ int run_app(int count, char** arguments, const std::function<void(MainWindow&)>&
     QApplication application(count, arguments);
     QApplication::setApplicationName("Quillomar");
     QApplication::setQuitOnLastWindowClosed(false);
-    say_as_before = qInstallMessageHandler(log_toolkit_message);
+    previous_message_handler = qInstallMessageHandler(log_qt_message);
     restore_language();
 
     SingleInstance instance;
     switch (instance.take(base::application_support_folder())) {
         case SingleInstance::Place::Mine: break;
         case SingleInstance::Place::HandedOver: return 0;
-        case SingleInstance::Place::Unanswered: tell_that_another_one_hangs(); return 0;
+        case SingleInstance::Place::Unanswered: show_already_running(); return 0;
     }
-    shell::tell_how_keys_are_held();
+    shell::log_key_protection();
 
     ClientLibrary library(client_library_path(QCoreApplication::applicationFilePath()));
     App app(library);
     MainWindow window(app);
-    window.show_in_place();
-    QObject::connect(&instance, &SingleInstance::wanted, &window, &MainWindow::come_forward);
-    QObject::connect(&app, &App::ending, &instance, &SingleInstance::let_go);
+    window.show_at_saved_position();
+    QObject::connect(&instance, &SingleInstance::activation_requested, &window, &MainWindow::bring_to_front);
+    QObject::connect(&app, &App::ending, &instance, &SingleInstance::begin_shutdown);
     end_on_signals(app);
     // Work that the first picture doesn't need is done after it. The first call opens the client library.
     constexpr auto kOnceLater =
@@ -97,7 +97,7 @@ int run_app(int count, char** arguments, const std::function<void(MainWindow&)>&
     if (watch) watch(window);
     const int code = QApplication::exec();
     // Makes Qt hand copied text over to the desktop. Otherwise, it would be lost when the app ends.
-    if (const QString copied = text_copied_here(); !copied.isEmpty())
+    if (const QString copied = last_copied_text(); !copied.isEmpty())
         QGuiApplication::clipboard()->setText(copied);
     return code;
 }

@@ -5,7 +5,7 @@
 #include <QTest>
 
 #include "app/core/testing/browser.h"
-#include "app/ui/controls/layer.h"
+#include "app/ui/controls/overlay.h"
 #include "app/ui/controls/text_field.h"
 #include "app/ui/testing/test_window.h"
 #include "base/testing/http_server.h"
@@ -18,7 +18,7 @@ using ::testing::IsSubsetOf;
 
 /// Time limit for a click. Everything that doesn't wait for the service takes less, even on a busy machine.
 /// The app's own timeouts for the service are longer.
-constexpr qint64 kPatienceMs = 8000;
+constexpr qint64 kTimeoutMs = 8000;
 
 enum class Service {
     Silent,   ///< accepts every request, but never answers
@@ -28,7 +28,7 @@ enum class Service {
 /// Presses all buttons while neither the account service nor the client library answers.
 class SilentServiceTest : public ::testing::TestWithParam<std::tuple<Page, Service>> {
  protected:
-    using Way = std::vector<QString>;  ///< the buttons that open the current dialog or popover
+    using ButtonPath = std::vector<QString>;  ///< the buttons that open the current dialog or popover
 
     void SetUp() override {
         test_.library.answer_always<call::account_save_session>({});
@@ -55,20 +55,20 @@ class SilentServiceTest : public ::testing::TestWithParam<std::tuple<Page, Servi
     static bool service_is(Service service) { return std::get<Service>(GetParam()) == service; }
 
     /// Presses all buttons there, and all buttons in the dialogs and popovers that they open.
-    void press_all(const Way& way) {
-        come_to(way);
-        if (service_is(Service::Listing) && way.empty()) wait_until([&] { return !is_loading(); });
+    void press_all(const ButtonPath& path) {
+        navigate_to(path);
+        if (service_is(Service::Listing) && path.empty()) wait_until([&] { return !is_loading(); });
         for (const auto& [name, button] : buttons()) {
-            come_to(way);
-            if (!press(name) || way.size() == 2 || layers() <= way.size()) continue;
-            Way further = way;
-            further.push_back(name);
-            press_all(further);
+            navigate_to(path);
+            if (!press(name) || path.size() == 2 || open_overlays() <= path.size()) continue;
+            ButtonPath longer_path = path;
+            longer_path.push_back(name);
+            press_all(longer_path);
         }
     }
 
     int pressed = 0;
-    std::vector<std::string> unanswered;  ///< buttons that haven't changed the window
+    std::vector<std::string> unresponsive;  ///< buttons that haven't changed the window
 
  private:
     bool is_loading() const {
@@ -76,12 +76,12 @@ class SilentServiceTest : public ::testing::TestWithParam<std::tuple<Page, Servi
                test_.app.sub_accounts.busy();
     }
     static Page page() { return std::get<Page>(GetParam()); }
-    static bool takes_an_account() { return page() != Page::Connect && page() != Page::SignIn; }
+    static bool needs_account() { return page() != Page::Connect && page() != Page::SignIn; }
 
-    void come_to(const Way& way) {
-        while (test_.app.stage.question()) test_.app.stage.answer(false);
-        for (Layer* const layer : test_.window.findChildren<Layer*>()) layer->close_with();
-        if (takes_an_account() && !test_.app.account.session()) {
+    void navigate_to(const ButtonPath& path) {
+        while (test_.app.navigator.question()) test_.app.navigator.answer(false);
+        for (Overlay* const layer : test_.window.findChildren<Overlay*>()) layer->close_with();
+        if (needs_account() && !test_.app.account.session()) {
             const bridge::AccountSession ada{.base_url = service_.url(),
                                              .access_token = "token",
                                              .user = {{.id = "ada",
@@ -90,22 +90,22 @@ class SilentServiceTest : public ::testing::TestWithParam<std::tuple<Page, Servi
                                                        .tenant_role = "OWNER"}}};
             result(test_.app.account.set_account_session(ada, result(test_.app.account.begin_sign_in())));
         }
-        test_.app.stage.show(takes_an_account() ? Page::Home : Page::Connect);
-        test_.app.stage.show(page());
-        test_.settle();
-        for (const QString& name : way) press(name);
+        test_.app.navigator.show(needs_account() ? Page::Home : Page::Connect);
+        test_.app.navigator.show(page());
+        test_.process_pending_events();
+        for (const QString& name : path) press(name);
     }
 
-    std::size_t layers() const {
+    std::size_t open_overlays() const {
         return static_cast<std::size_t>(
-            std::ranges::count_if(test_.window.findChildren<Layer*>(), &QWidget::isVisible));
+            std::ranges::count_if(test_.window.findChildren<Overlay*>(), &QWidget::isVisible));
     }
 
     /// Returns the buttons that can be pressed: those of the open dialog or popover, or else those of the
     /// page.
     std::vector<std::pair<QString, QAbstractButton*>> buttons() const {
         const QWidget* place = &test_.window;
-        for (const Layer* const layer : test_.window.findChildren<Layer*>())
+        for (const Overlay* const layer : test_.window.findChildren<Overlay*>())
             if (layer->isVisible()) place = layer;
         std::vector<std::pair<QString, QAbstractButton*>> all;
         for (QAbstractButton* const button : place->findChildren<QAbstractButton*>()) {
@@ -121,13 +121,13 @@ class SilentServiceTest : public ::testing::TestWithParam<std::tuple<Page, Servi
             if (field->isVisible() && field->isEnabled() && !field->isReadOnly() && field->text().isEmpty())
                 QTest::keyClicks(field, field->objectName().contains("email") ? "ada@example.com" : "384192");
         }
-        test_.settle();
+        test_.process_pending_events();
     }
 
     /// Returns false if the button no longer exists or can't be pressed.
     bool press(const QString& name) {
         fill_fields();
-        wait_until([&] { return !test_.app.stage.is_deaf(); });
+        wait_until([&] { return !test_.app.navigator.ignores_clicks(); });
         const auto all = buttons();
         const auto found = std::ranges::find(all, name, [](const auto& one) { return one.first; });
         if (found == all.end()) return false;
@@ -136,10 +136,10 @@ class SilentServiceTest : public ::testing::TestWithParam<std::tuple<Page, Servi
         QElapsedTimer time;
         time.start();
         QTest::mouseClick(found->second, Qt::LeftButton);
-        test_.settle();
-        EXPECT_LT(time.elapsed(), kPatienceMs) << name.toStdString();
+        test_.process_pending_events();
+        EXPECT_LT(time.elapsed(), kTimeoutMs) << name.toStdString();
         ++pressed;
-        if (test_.window.grab().toImage() == before) unanswered.push_back(pressed_name);
+        if (test_.window.grab().toImage() == before) unresponsive.push_back(pressed_name);
         return true;
     }
 
@@ -166,7 +166,7 @@ TEST_P(SilentServiceTest, EveryButtonReactsVisibly) {
     EXPECT_GT(pressed, 0);
     if (service_is(Service::Listing)) return;  // the service may have answered already
     // Without a daemon, these two have nothing to wait for.
-    EXPECT_THAT(unanswered, IsSubsetOf({"host-recheck", "host-register"}));
+    EXPECT_THAT(unresponsive, IsSubsetOf({"host-recheck", "host-register"}));
 }
 
 INSTANTIATE_TEST_SUITE_P(Pages, SilentServiceTest,

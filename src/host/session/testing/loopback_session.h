@@ -9,8 +9,8 @@
 #include <vector>
 
 #include "base/guarded.h"
+#include "base/testing/eventually.h"
 #include "base/testing/loopback.h"
-#include "base/testing/patience.h"
 #include "base/thread.h"
 #include "codec/video_decoder.h"
 #include "host/desktop/mock_backend.h"
@@ -154,7 +154,7 @@ class LoopbackDaemon {
     /// Blocks until the session has ended, and returns its outcome.
     SessionOutcome outcome() {
         const auto take = [](auto& worker) { return std::exchange(worker, std::nullopt); };
-        auto worker = worker_.wait_until(base::monotonic_now() + kPatience, take);
+        auto worker = worker_.wait_until(base::monotonic_now() + kTimeout, take);
         return worker ? worker->join() : fail(SessionFailure("no session began"));
     }
     base::SocketAddress address() const { return socket->local_address().value(); }
@@ -206,19 +206,19 @@ class LoopbackController {
         : signer(seed(key)), daemon_(daemon) {}
 
     std::expected<void, transport::ConnectError> connect(
-        std::optional<protocol::AuthPasswordSubmit> password = {}, Duration patience = kPatience) {
-        transport::UdpFrameTransport road(socket, daemon_.address());
-        return connect_over(road, std::move(password), patience);
+        std::optional<protocol::AuthPasswordSubmit> password = {}, Duration timeout = kTimeout) {
+        transport::UdpFrameTransport transport(socket, daemon_.address());
+        return connect_over(transport, std::move(password), timeout);
     }
     std::expected<void, transport::ConnectError> connect_over(
-        transport::FrameTransport& road, std::optional<protocol::AuthPasswordSubmit> password = {},
-        Duration patience = kPatience) {
-        TRY(auto shaken, transport::run_controller_handshake(road, signer,
+        transport::FrameTransport& transport, std::optional<protocol::AuthPasswordSubmit> password = {},
+        Duration timeout = kTimeout) {
+        TRY(auto shaken, transport::run_controller_handshake(transport, signer,
                                                              {.connection_id = daemon_.start.connection_id,
                                                               .host_id = daemon_.identity.device_id,
                                                               .password = std::move(password),
                                                               .candidate_nonce = {},
-                                                              .patience = patience}));
+                                                              .timeout = timeout}));
         sessions.emplace(std::move(shaken));
         return {};
     }
@@ -252,7 +252,7 @@ class LoopbackController {
             send(PayloadType::ControlTestDelay, probe.reply_with_loss(0).encode());
         }
     }
-    std::optional<Frame> receive(PayloadType type, Duration timeout = kPatience) {
+    std::optional<Frame> receive(PayloadType type, Duration timeout = kTimeout) {
         const Instant deadline = base::monotonic_now() + timeout;
         while (auto frame = receive(deadline)) {
             if (frame->payload_type == type) return frame;
@@ -261,7 +261,7 @@ class LoopbackController {
     }
 
     /// Returns the next complete video frame, without decoding it.
-    std::optional<protocol::AssembledVideoFrame> receive_video(Duration timeout = kPatience) {
+    std::optional<protocol::AssembledVideoFrame> receive_video(Duration timeout = kTimeout) {
         while (auto frame = receive(PayloadType::VideoChunk, timeout)) {
             auto chunk = protocol::VideoChunkPacket::decode(frame->payload, frame->flags).value();
             auto whole = reassembler.feed(chunk, base::monotonic_now()).value();
@@ -271,7 +271,7 @@ class LoopbackController {
     }
     /// Blocks until the whole picture has this shade of grey, apart from compression artefacts. Returns false
     /// if that takes too long.
-    bool sees(int grey, Duration timeout = kPatience) {
+    bool sees(int grey, Duration timeout = kTimeout) {
         const Instant deadline = base::monotonic_now() + timeout;
         while (base::monotonic_now() < deadline) {
             const auto video = receive_video(timeout);

@@ -16,10 +16,11 @@
 namespace quillomar::platform {
 namespace {
 
-constexpr base::Backoff kRestartWait{.first = 1s, .most = 10s};
-constexpr Duration kLastsWell = 10s;  ///< a program that ran this long is restarted without a longer delay
-constexpr Duration kLongestEnd = 20s;
-constexpr Duration kBetweenLooks = 1s;  ///< interval for checking whether another keeper has ended
+constexpr base::Backoff kRestartWait{.first = 1s, .max = 10s};
+constexpr Duration kStableRunTime =
+    10s;  ///< a program that ran this long is restarted without a longer delay
+constexpr Duration kShutdownTimeout = 20s;
+constexpr Duration kPollInterval = 1s;  ///< interval for checking whether another keeper has ended
 constexpr int kCannotRun = 127;
 
 /// Blocks the termination signals. The returned descriptor becomes readable when one arrives.
@@ -38,7 +39,7 @@ class DesktopSession {
     int descriptor() const { return server_ ? server_->descriptor() : -1; }
     bool over() {
         if (!server_) return false;
-        server_->done();
+        server_->sync();
         return server_->lost();
     }
 
@@ -75,9 +76,9 @@ class Keeper {
             const bool success = program_ && program_->exited()->success();
             program_.reset();
             const bool again = success ? agent_.restart_after_success : agent_.restart_after_failure;
-            note_state();
+            write_state();
             const Instant now = base::monotonic_now();
-            failures_ = now - started >= kLastsWell ? 0 : failures_ + 1;
+            failures_ = now - started >= kStableRunTime ? 0 : failures_ + 1;
             const auto next = again ? std::optional(now + kRestartWait.after(failures_)) : std::nullopt;
             while (!ending_ && (!next || base::monotonic_now() < *next)) wait(next);
         }
@@ -89,7 +90,7 @@ class Keeper {
  private:
     void start() {
         // This path leads to the running program even after an update has replaced its file.
-        std::vector<std::string> command{"/proc/self/exe", std::string(kBoundRun),
+        std::vector<std::string> command{"/proc/self/exe", std::string(kSupervisedRun),
                                          std::to_string(::getpid())};
         command.insert(command.end(), agent_.program_arguments.begin(), agent_.program_arguments.end());
         auto started = base::ChildProcess::start(command,
@@ -98,7 +99,7 @@ class Keeper {
                                                   .errors = agent_.errors.value_or("/dev/null")},
                                                  environment_of(agent_));
         if (started) program_ = *std::move(started);
-        note_state();
+        write_state();
     }
 
     void wait(std::optional<Instant> deadline) {
@@ -111,12 +112,12 @@ class Keeper {
     void end_program() {
         if (!program_) return;
         program_->signal(SIGTERM);
-        (void)base::wait_for_input({program_->descriptor()}, base::monotonic_now() + kLongestEnd);
+        (void)base::wait_for_input({program_->descriptor()}, base::monotonic_now() + kShutdownTimeout);
         if (!program_->exited()) program_->signal(SIGKILL);
         program_->wait();
     }
 
-    void note_state() const {
+    void write_state() const {
         std::string state = fmt::format("{} = {{\n\tprogram = {}\n\tkeeper = {}\n", agent_.label,
                                         agent_.program_arguments.front(), ::getpid());
         state += program_ ? fmt::format("\tstate = running\n\tpid = {}\n}}\n", program_->id())
@@ -136,7 +137,7 @@ class Keeper {
 
 }  // namespace
 
-int run_bound(pid_t keeper, std::span<const std::string> command) {
+int run_supervised(pid_t keeper, std::span<const std::string> command) {
     ::prctl(PR_SET_PDEATHSIG, SIGTERM);
     if (::getppid() != keeper) return kCannotRun;  // the keeper has already exited
     std::vector<char*> arguments;
@@ -146,12 +147,13 @@ int run_bound(pid_t keeper, std::span<const std::string> command) {
     return kCannotRun;
 }
 
-std::optional<base::FileLock> await_turn(const AgentFiles& files, const std::function<bool()>& wanted) {
+std::optional<base::FileLock> wait_for_agent_lock(const AgentFiles& files,
+                                                  const std::function<bool()>& wanted) {
     DesktopSession desktop;
     while (wanted() && !desktop.over()) {
         auto lock = base::FileLock::acquire(files.lock, 0s);
         if (lock) return wanted() ? std::optional(*std::move(lock)) : std::nullopt;
-        (void)base::wait_for_input({desktop.descriptor()}, base::monotonic_now() + kBetweenLooks);
+        (void)base::wait_for_input({desktop.descriptor()}, base::monotonic_now() + kPollInterval);
     }
     return std::nullopt;
 }

@@ -22,17 +22,18 @@ struct AgentFiles {
 };
 
 /// The subcommand with which a keeper starts an agent's program: `bound KEEPER PROGRAM...`.
-inline constexpr std::string_view kBoundRun = "bound";
+inline constexpr std::string_view kSupervisedRun = "bound";
 /// Replaces this process with the agent's program. If the keeper is killed, the program receives a SIGTERM,
 /// because it would otherwise continue to run unsupervised. Returns an exit status if it fails.
-int run_bound(pid_t keeper, std::span<const std::string> command);
+int run_supervised(pid_t keeper, std::span<const std::string> command);
 
 /// Written to the state file by a keeper on a computer without a desktop.
 inline constexpr std::string_view kNoDesktop = "\tdesktop = none\n";
 
 /// Blocks until the agent's keeper on another desktop has ended, and returns the agent's lock. Returns
 /// std::nullopt if this desktop is closed first or if `wanted` returns false.
-std::optional<base::FileLock> await_turn(const AgentFiles& files, const std::function<bool()>& wanted);
+std::optional<base::FileLock> wait_for_agent_lock(const AgentFiles& files,
+                                                  const std::function<bool()>& wanted);
 
 /// Runs the agent's program, and restarts it as configured. Returns after this process has received a SIGTERM
 /// or the user has logged out; it then also ends the program. Calls `started` once the state file has been

@@ -7,10 +7,10 @@
 
 #include "base/child_process.h"
 #include "base/environment.h"
+#include "base/executable_path.h"
 #include "base/file_lock.h"
 #include "base/files.h"
-#include "base/own_program.h"
-#include "base/words.h"
+#include "base/strings.h"
 #include "platform/linux/launchctl/agent_keeper.h"
 #include "platform/linux/launchctl/autostart.h"
 
@@ -25,10 +25,10 @@ constexpr int kNoSuchProcess = 3;
 constexpr int kBootstrapFailed = 5;
 constexpr int kNotLoaded = 113;
 
-constexpr Duration kLongestBootout = 30s;
+constexpr Duration kBootoutTimeout = 30s;
 /// Timeout for checking whether an agent's lock is held by its keeper. Other processes that check the lock
 /// hold it for a shorter time. The distinction matters, because the keeper's process may receive signals.
-constexpr Duration kLongestQuestion = 100ms;
+constexpr Duration kLockTimeout = 100ms;
 constexpr std::string_view kReady = "ready";
 constexpr std::string_view kInTurn = "in-turn";
 
@@ -37,7 +37,7 @@ using Arguments = std::span<const std::string>;
 bool is_held(const std::filesystem::path& lock_file) {
     std::error_code error;
     if (!std::filesystem::exists(lock_file, error)) return false;
-    const auto lock = base::FileLock::acquire(lock_file, kLongestQuestion);
+    const auto lock = base::FileLock::acquire(lock_file, kLockTimeout);
     return !lock && std::holds_alternative<base::FileLock::Busy>(lock.error());
 }
 
@@ -92,7 +92,7 @@ std::optional<pid_t> keeper_of(const AgentFiles& files) {
 bool end_agent(const AgentFiles& files) {
     const auto keeper = keeper_of(files);
     if (!keeper || ::kill(*keeper, SIGTERM) != 0) return false;
-    return base::FileLock::acquire(files.lock, kLongestBootout).has_value();
+    return base::FileLock::acquire(files.lock, kBootoutTimeout).has_value();
 }
 
 int fail_with(std::string_view what, int status, std::string_view reason) {
@@ -117,7 +117,7 @@ int bootstrap(Arguments arguments) {
     if ((arguments.size() != 2 && !at_login) || arguments[0] != own_domain()) return kUsage;
     std::error_code error;
     const std::string property_list = std::filesystem::absolute(arguments[1], error).string();
-    const std::string program = base::own_program();
+    const std::string program = base::executable_path();
     const auto agent = LaunchAgent::read(property_list);
     if (!agent) return fail_with("Bootstrap", kBootstrapFailed, agent.error());
     const auto files = files_of(agent->label);
@@ -159,7 +159,7 @@ int print(Arguments arguments) {
     return 0;
 }
 
-void say_ready() {
+void report_ready() {
     fmt::print("{}", kReady);
     std::fflush(stdout);
     const base::FileDescriptor silence(::open("/dev/null", O_WRONLY | O_CLOEXEC));
@@ -183,11 +183,11 @@ int keep(Arguments arguments) {
     ::setsid();
     if (::chdir("/") != 0) return kBootstrapFailed;
     if (lock) {
-        keep_agent(*agent, *files, say_ready);
+        keep_agent(*agent, *files, report_ready);
         return 0;
     }
-    say_ready();
-    const auto turn = await_turn(*files, [&] { return runs_at_login(agent->label); });
+    report_ready();
+    const auto turn = wait_for_agent_lock(*files, [&] { return runs_at_login(agent->label); });
     agent = LaunchAgent::read(arguments[0]);  // the agent may have been reinstalled in the meantime
     if (turn && agent) keep_agent(*agent, *files, [] {});
     return 0;
@@ -195,7 +195,7 @@ int keep(Arguments arguments) {
 
 int bound(Arguments arguments) {
     const auto keeper = arguments.size() > 1 ? base::parse_u64(arguments[0]) : std::nullopt;
-    return keeper ? run_bound(static_cast<pid_t>(*keeper), arguments.subspan(1)) : kUsage;
+    return keeper ? run_supervised(static_cast<pid_t>(*keeper), arguments.subspan(1)) : kUsage;
 }
 
 int run(Arguments arguments) {
@@ -205,7 +205,7 @@ int run(Arguments arguments) {
     if (command == "bootout") status = bootout(arguments.subspan(1));
     if (command == "print") status = print(arguments.subspan(1));
     if (command == "keep") status = keep(arguments.subspan(1));
-    if (command == kBoundRun) status = bound(arguments.subspan(1));
+    if (command == kSupervisedRun) status = bound(arguments.subspan(1));
     if (status == kUsage) {
         fmt::print(stderr,
                    "usage: launchctl bootstrap {0} PROPERTY_LIST | bootout {0}/LABEL | print {0}/LABEL\n",

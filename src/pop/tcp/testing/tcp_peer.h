@@ -15,9 +15,9 @@ class TcpPeer {
     /// `own` is the local address. All addresses in 127.0.0.0/8 belong to this machine.
     explicit TcpPeer(const base::SocketAddress& relay, const char* own = "127.0.0.1")
         : ip(base::IpAddress::parse(own).value()), fd_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
-        const timeval patience{20, 0};
-        ::setsockopt(fd_.get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
-        ::setsockopt(fd_.get(), SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
+        const timeval timeout{20, 0};
+        ::setsockopt(fd_.get(), SOL_SOCKET, SO_RCVTIMEO, &timeout, sizeof timeout);
+        ::setsockopt(fd_.get(), SOL_SOCKET, SO_SNDTIMEO, &timeout, sizeof timeout);
         const base::NativeAddress from({ip, 0}), to(relay);
         connected_ =
             ::bind(fd_.get(), from.get(), from.length) == 0 && ::connect(fd_.get(), to.get(), to.length) == 0;

@@ -25,16 +25,16 @@ struct ShownSession {
     /// Returns the input events that the session has sent so far.
     std::vector<bridge::InputEvent> sent_input() const {
         std::vector<bridge::InputEvent> events;
-        for (const auto& [number, event] : library.asked<call::session_send_input_event>())
+        for (const auto& [number, event] : library.calls<call::session_send_input_event>())
             events.push_back(event);
         return events;
     }
 
     FakeLibrary library;
-    Stage stage;
+    Navigator navigator;
     TransmitResolutionStore transmit_resolution;
     RemoteSession session{
-        library, stage, transmit_resolution, {.session = 7, .label = "Studio", .target = ""}, [] {
+        library, navigator, transmit_resolution, {.session = 7, .label = "Studio", .target = ""}, [] {
             return QPromise<bool>().future();
         }};
 };

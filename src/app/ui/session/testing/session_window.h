@@ -4,8 +4,8 @@
 #include <QTest>
 
 #include "app/shell/video_textures.h"
-#include "app/ui/look/drawing.h"
 #include "app/ui/testing/test_window.h"
+#include "app/ui/theme/drawing.h"
 
 namespace quillomar::app::testing {
 
@@ -17,18 +17,18 @@ class SessionWindow : public TestWindow {
     void open(std::int64_t session, const QString& label, const QString& platform = "unknown") {
         open_full_screen(session, label, platform);
         app.remote_sessions.set_full_view(false);
-        settle();
+        process_pending_events();
     }
     void open_full_screen(std::int64_t session, const QString& label, const QString& platform) {
         app.sessions.open_session_tab(
             {.session = session, .label = label, .target = label, .platform = platform});
-        app.stage.show(Page::Sessions);
-        settle();
+        app.navigator.show(Page::Sessions);
+        process_pending_events();
     }
     /// Does the same as the client library: delivers the video frame first, and then its description.
     void receive(std::int64_t tab, QSize size = {1440, 900}) {
         present(tab, size);
-        tell(tab, {.frame = bridge::VideoFrame{.width = size.width(),
+        show(tab, {.frame = bridge::VideoFrame{.width = size.width(),
                                                .height = size.height(),
                                                .display_path = bridge::DisplayPathDto::Texture}});
     }
@@ -36,32 +36,32 @@ class SessionWindow : public TestWindow {
         const platform::PixelBuffer picture = desktop(size);
         zq_vtex_present(app.remote_sessions.of(tab).texture(), &picture);
     }
-    /// Returns `news` from the next poll of this session, and waits until the session has changed.
-    void tell(std::int64_t tab, const bridge::VideoFrameResult& news) {
+    /// Returns `updates` from the next poll of this session, and waits until the session has changed.
+    void show(std::int64_t tab, const bridge::VideoFrameResult& updates) {
         RemoteSession& session = app.remote_sessions.of(tab);
         bool changed = false;
-        const auto heard = QObject::connect(&session, &RemoteSession::changed, [&] { changed = true; });
-        news_[session.session()] = news;
+        const auto received = QObject::connect(&session, &RemoteSession::changed, [&] { changed = true; });
+        updates_[session.session()] = updates;
         wait_until([&] {
             answer_polls();
             return changed;
         });
-        QObject::disconnect(heard);
-        settle();
+        QObject::disconnect(received);
+        process_pending_events();
     }
     /// Moves the pointer to the widget.
     void hover(const char* name) {
         QTest::mouseMove(find(name));
-        settle();
+        process_pending_events();
     }
     void open_toolbar() { hover(shows("toolbar-show") ? "toolbar-show" : "toolbar-sound"); }
 
  private:
     void answer_polls() {
-        const auto polls = library.asked<call::session_receive_video_frame>();
+        const auto polls = library.calls<call::session_receive_video_frame>();
         for (; answered_ < polls.size(); ++answered_) {
             const std::int64_t session = std::get<0>(polls[answered_]);
-            library.answer<call::session_receive_video_frame>(std::exchange(news_[session], {}));
+            library.answer<call::session_receive_video_frame>(std::exchange(updates_[session], {}));
         }
     }
 
@@ -85,7 +85,7 @@ class SessionWindow : public TestWindow {
                 static_cast<std::uint32_t>(size.width()), static_cast<std::uint32_t>(size.height())};
     }
 
-    std::map<std::int64_t, bridge::VideoFrameResult> news_;
+    std::map<std::int64_t, bridge::VideoFrameResult> updates_;
     std::size_t answered_ = 0;
 };
 

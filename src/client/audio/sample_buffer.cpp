@@ -1,0 +1,151 @@
+#include "client/audio/sample_buffer.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <limits>
+
+#include "codec/opus_codec.h"
+
+namespace quillomar::client {
+namespace {
+
+// Fractions of a second (1/n)
+constexpr std::size_t kMinReserve = 25;  ///< the length of two packets
+constexpr std::size_t kMaxReserve = 4;
+constexpr std::size_t kMinQueued = 200;  ///< remains queued even at the lowest point
+
+// Seconds
+constexpr std::size_t kMinWatchSeconds = 1;
+constexpr std::size_t kMaxWatchSeconds = 60;
+
+// Samples
+constexpr std::size_t kCrossfade = codec::kAudioRate / 200;  ///< length of the crossfade between two ends
+/// search range for the best place; contains one period of the lowest voices
+constexpr std::size_t kCrossfadeSearch = codec::kAudioRate / 100;
+
+constexpr std::size_t kUnknown = std::numeric_limits<std::size_t>::max();
+
+std::atomic<bool> all_muted = false;
+
+}  // namespace
+
+void set_muted(bool muted) { all_muted = muted; }
+
+SampleBuffer::SampleBuffer(std::size_t limit) : limit_(limit), ring_(std::bit_ceil(limit)) {}
+
+std::size_t SampleBuffer::write(std::span<const float> samples) {
+    const std::uint64_t end = written_.load(std::memory_order_relaxed);
+    const std::size_t room = limit_ - (end - read_.load(std::memory_order_acquire));
+    const std::size_t count = std::min(samples.size(), room);
+    for (std::size_t i = 0; i < count; ++i) ring_[(end + i) & (ring_.size() - 1)] = samples[i];
+    written_.store(end + count, std::memory_order_release);
+    return count;
+}
+
+float SampleBuffer::take() {
+    const std::uint64_t at = read_.load(std::memory_order_relaxed);
+    const float sample = ring_[at & (ring_.size() - 1)];
+    read_.store(at + 1, std::memory_order_release);
+    return sample;
+}
+
+void SampleBuffer::drop(std::size_t count) { read_.fetch_add(count, std::memory_order_release); }
+
+void SampleBuffer::skip_seamlessly(std::size_t count) {
+    std::array<float, kCrossfade> before;
+    std::array<float, kCrossfadeSearch + kCrossfade> after;
+    if (count < kCrossfadeSearch || queued() < count + kCrossfade) return;
+    const std::size_t least = count - kCrossfadeSearch;
+    for (std::size_t i = 0; i < before.size(); ++i) before[i] = ahead(i);
+    for (std::size_t i = 0; i < after.size(); ++i) after[i] = ahead(least + i);
+
+    std::size_t best = 0;
+    float min_difference = std::numeric_limits<float>::max();
+    for (std::size_t place = kCrossfadeSearch; place > 0; --place) {
+        float difference = 0;
+        for (std::size_t i = 0; i < kCrossfade; ++i) {
+            difference += (after[place + i] - before[i]) * (after[place + i] - before[i]);
+        }
+        if (difference >= min_difference) continue;
+        min_difference = difference;
+        best = place;
+    }
+    drop(least + best);
+    for (std::size_t i = 0; i < kCrossfade; ++i) {
+        const float part = static_cast<float>(i) / kCrossfade;
+        ahead(i) = before[i] + part * (after[best + i] - before[i]);
+    }
+}
+
+Renderer::Renderer(SampleBuffer& sample_buffer, AudioDiagnostics& diagnostics, const std::atomic<bool>& muted,
+                   std::uint32_t sample_rate, std::uint16_t channels)
+    : sample_buffer_(sample_buffer),
+      diagnostics_(diagnostics),
+      muted_(muted),
+      sample_rate_(sample_rate),
+      channels_(channels),
+      reserve_(sample_rate / kMinReserve),
+      since_underrun_(kMaxWatchSeconds * sample_rate),
+      observation_time_(kMinWatchSeconds * sample_rate),
+      lowest_queued_(kUnknown) {}
+
+void Renderer::render(std::span<float> buffer) {
+    diagnostics_.count(AudioCount::RenderCallbacks);
+    std::ranges::fill(buffer, 0.0F);
+    const std::size_t queued = sample_buffer_.queued();
+    if (all_muted || muted_) {
+        sample_buffer_.drop(queued);
+        primed_ = false;
+        return;
+    }
+    if (!primed_ && queued < reserve_) return;
+    if (!primed_) begin(queued);
+
+    const std::size_t frames = buffer.size() / channels_;
+    const std::size_t played = std::min(frames, sample_buffer_.queued());
+    for (std::size_t i = 0; i < played; ++i) {
+        std::ranges::fill(buffer.subspan(i * channels_, channels_), sample_buffer_.take());
+    }
+    diagnostics_.count(AudioCount::FramesPlayed, played);
+    since_underrun_ += played;
+    if (played < frames) return on_underrun();
+    reduce_delay(frames);
+}
+
+/// Starts playing with a small reserve. Drops older samples, because a burst that follows a network
+/// interruption is mostly late.
+void Renderer::begin(std::size_t queued) {
+    sample_buffer_.drop(queued - reserve_);
+    primed_ = true;
+    restart_observation();
+}
+
+/// Increases the reserve. If interruptions are frequent, the larger reserve is kept for longer.
+void Renderer::on_underrun() {
+    diagnostics_.count(AudioCount::Underruns);
+    primed_ = false;
+    reserve_ = std::min(2 * reserve_, sample_rate_ / kMaxReserve);
+    const std::size_t least = kMinWatchSeconds * sample_rate_, most = kMaxWatchSeconds * sample_rate_;
+    observation_time_ = since_underrun_ < most ? std::clamp(2 * since_underrun_, least, most) : least;
+    since_underrun_ = 0;
+}
+
+/// Reduces the delay if more samples were queued than necessary. This happens if the clocks of the two
+/// computers differ, or if the network has become better.
+void Renderer::reduce_delay(std::size_t frames) {
+    lowest_queued_ = std::min(lowest_queued_, sample_buffer_.queued());
+    watched_ += frames;
+    if (watched_ < observation_time_) return;
+    const std::size_t spare = sample_rate_ / kMinQueued;
+    if (lowest_queued_ > spare) sample_buffer_.skip_seamlessly(lowest_queued_ - spare);
+    reserve_ = sample_rate_ / kMinReserve;
+    restart_observation();
+}
+
+void Renderer::restart_observation() {
+    watched_ = 0;
+    lowest_queued_ = kUnknown;
+}
+
+}  // namespace quillomar::client

@@ -1,0 +1,132 @@
+#include "client/audio/sample_buffer.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <numeric>
+
+namespace quillomar::client {
+namespace {
+
+constexpr std::uint32_t kRate = 48'000;
+constexpr std::size_t kPacket = kRate / 50;
+
+struct Sound : ::testing::Test {
+    SampleBuffer sample_buffer{kRate / 2};
+    AudioDiagnostics diagnostics;
+    std::atomic<bool> muted = false;
+    Renderer renderer{sample_buffer, diagnostics, muted, kRate, 2};
+    float next = 0;
+
+    /// Writes one packet, whose samples continue counting upwards.
+    std::size_t arrive() {
+        std::vector<float> samples(kPacket);
+        std::iota(samples.begin(), samples.end(), next + 1);
+        next += kPacket;
+        return sample_buffer.write(samples);
+    }
+    /// Plays 20 ms. Returns the left channel after checking that the right one is identical.
+    std::vector<float> receive_packet() {
+        std::vector<float> buffer(2 * kPacket, 7), left;
+        renderer.render(buffer);
+        for (std::size_t i = 0; i < buffer.size(); i += 2) {
+            EXPECT_EQ(buffer[i], buffer[i + 1]);
+            left.push_back(buffer[i]);
+        }
+        return left;
+    }
+    /// Returns the first sample of the next 20 ms; 0 means silence.
+    float receive() { return receive_packet().front(); }
+    /// Returns how many packets must arrive before the first sound.
+    int packets_before_sound() {
+        for (int packets = 1;; ++packets) {
+            arrive();
+            if (receive() > 0) return packets;
+        }
+    }
+    std::uint64_t underruns() const { return diagnostics.total(AudioCount::Underruns); }
+};
+
+TEST_F(Sound, BufferStartsSmallAndGrowsAfterUnderruns) {
+    std::vector<int> packets;
+    for (int i = 0; i < 4; ++i) {
+        packets.push_back(packets_before_sound());
+        while (underruns() == static_cast<std::uint64_t>(i)) receive();
+    }
+    EXPECT_EQ(packets, (std::vector{2, 4, 8, 13})) << "the buffer is limited to 250 ms";
+}
+
+TEST_F(Sound, ExcessBufferIsRemovedInaudibly) {
+    constexpr float kPerSample = 2 * std::numbers::pi_v<float> * 440 / kRate;
+    const auto tone_arrives = [&] {
+        std::vector<float> samples(kPacket);
+        for (float& sample : samples) sample = std::sin(kPerSample * next++);
+        sample_buffer.write(samples);
+    };
+    packets_before_sound();
+    while (underruns() == 0) receive();
+    next = 0;
+    while (receive_packet()[1] == 0) tone_arrives();
+    EXPECT_GE(sample_buffer.queued(), 3 * kPacket);
+
+    float before = 0, largest_step = 0;
+    for (int i = 0; i < 50 * 2; ++i) {
+        tone_arrives();
+        for (const float sample : receive_packet()) {
+            if (i > 0) largest_step = std::max(largest_step, std::abs(sample - before));
+            before = sample;
+        }
+    }
+    EXPECT_LT(sample_buffer.queued(), kPacket);
+    EXPECT_LT(largest_step, 1.05F * kPerSample);
+    EXPECT_EQ(underruns(), 1U);
+}
+
+TEST_F(Sound, CatchesUpWithVideoAfterAStall) {
+    packets_before_sound();
+    for (int i = 0; i < 50; ++i) {
+        arrive();
+        receive();
+    }
+    for (int i = 0; i < 15; ++i) arrive();
+    EXPECT_GT(sample_buffer.queued(), kRate / 4);
+    float before = receive();
+    int skips = 0;
+    for (int i = 0; i < 50 * 2; ++i) {
+        arrive();
+        const float now = receive();
+        if (now != before + kPacket) ++skips;
+        before = now;
+    }
+    EXPECT_LE(sample_buffer.queued(), kRate / 25);
+    EXPECT_EQ(skips, 1);
+    EXPECT_EQ(underruns(), 0u);
+}
+
+TEST_F(Sound, MutedAudioIsntPlayedLater) {
+    packets_before_sound();
+    muted = true;
+    for (int i = 0; i < 10; ++i) arrive();
+    EXPECT_EQ(receive(), 0);
+    EXPECT_EQ(sample_buffer.queued(), 0u);
+    muted = false;
+    const float silent_until = next;
+    packets_before_sound();
+    EXPECT_EQ(receive(), silent_until + 1 + kPacket);
+
+    set_muted(true);
+    EXPECT_EQ(receive(), 0);
+    set_muted(false);
+}
+
+TEST_F(Sound, NewestSamplesAreDroppedWhenFull) {
+    std::size_t taken = 0;
+    for (int i = 0; i < 40; ++i) taken += arrive();
+    EXPECT_EQ(taken, kRate / 2);
+    EXPECT_EQ(receive(), kRate / 2 - kRate / 25 + 1) << "the newest samples are dropped";
+}
+
+}  // namespace
+}  // namespace quillomar::client

@@ -1,0 +1,83 @@
+#include "client/connect/relay_path.h"
+
+#include <fmt/format.h>
+
+#include "client/connect/relay_tcp_path.h"
+#include "client/connect/udp_handshake.h"
+#include "transport/connection_diagnostics.h"
+
+namespace quillomar::client {
+
+using transport::diagnostic_event;
+
+namespace {
+
+constexpr Duration kForDirectAnswer = 300ms;
+
+}  // namespace
+
+BackgroundRelayConnection::BackgroundRelayConnection(ConnectionAttempt& direct,
+                                                     const base::SocketAddress& tcp_relay,
+                                                     const std::string& region)
+    : direct_(direct), attempt_(direct) {
+    direct.first_answered = attempt_.first_answered =
+        std::make_shared<std::atomic<const ConnectionAttempt*>>();
+    auto open = [this, tcp_relay, region,
+                 begin = base::monotonic_now() + kForDirectAnswer](const std::stop_token& stop) {
+        (void)base::sleep_until(begin, direct_ended_.get_token());
+        if (!stop.stop_requested() && !attempt_.other_path_answered_first())
+            result_ = attach_to_relay(attempt_, tcp_relay, region, stop);
+    };
+    if (auto thread = base::Thread::start("relay-meanwhile", std::move(open))) thread_ = *std::move(thread);
+}
+
+BackgroundRelayConnection::~BackgroundRelayConnection() {
+    thread_.request_stop();
+    direct_ended_.request_stop();
+}
+
+std::optional<PathResult> BackgroundRelayConnection::take() {
+    const bool given_up = attempt_.other_path_answered_first();
+    if (given_up) thread_.request_stop();
+    direct_ended_.request_stop();
+    thread_.join();
+    direct_.first_answered.reset();
+    if (given_up) return std::nullopt;
+    direct_.password_shown |= attempt_.password_shown;
+    direct_.host_refused |= attempt_.host_refused;
+    return std::move(result_);
+}
+
+PathResult connect_relay_preferring_tcp(ConnectionAttempt& attempt, const base::SocketAddress& relay,
+                                        const base::SocketAddress& tcp_relay, const std::string& region,
+                                        BackgroundRelayConnection* background_connection) {
+    std::optional<PathResult> opened;
+    if (background_connection != nullptr) opened = background_connection->take();
+    auto over_tcp = opened ? *std::move(opened) : attach_to_relay(attempt, tcp_relay, region);
+    if (over_tcp) {
+        diagnostic_event("[04]", "relay_tcp_selected", {{"relay_tcp_addr", tcp_relay.text()}});
+        return over_tcp;
+    }
+    if (!may_try_another_path(attempt, over_tcp.error())) return over_tcp;
+    const std::string tcp_failure = transport::message(over_tcp.error());
+    diagnostic_event("[04]", "relay_tcp_failed_udp_fallback", {{"error", tcp_failure}});
+
+    auto over_udp = connect_over_udp(attempt, relay, ConnectionPath::Relay);
+    if (over_udp) {
+        diagnostic_event("[04]", "relay_udp_fallback_selected", {{"relay_addr", relay.text()}});
+        return over_udp;
+    }
+    if (!may_try_another_path(attempt, over_udp.error())) return over_udp;
+    return fail(transport::connect_error::Rendezvous{
+        fmt::format("tcp relay failed: {}; udp relay fallback failed: {}", tcp_failure,
+                    transport::message(over_udp.error()))});
+}
+
+PathResult connect_over_udp(ConnectionAttempt& attempt, const base::SocketAddress& address,
+                            ConnectionPath path, std::optional<Duration> first_answer) {
+    TRY(auto keys, run_udp_handshake(attempt, address, first_answer.value_or(attempt.params.timeout)));
+    return ConnectedPath{std::make_unique<transport::UdpFrameTransport>(attempt.socket, address),
+                         std::move(keys), path, address};
+}
+
+}  // namespace quillomar::client

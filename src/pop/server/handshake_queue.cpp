@@ -1,0 +1,37 @@
+#include "pop/server/handshake_queue.h"
+
+#include <algorithm>
+
+namespace quillomar::pop {
+namespace {
+
+constexpr Duration kRemembered = 30s;
+constexpr Duration kMaxRetryInterval =
+    1s;  // waiting controllers repeat their ClientHello more often than this
+constexpr std::size_t kMaxTurns = 16;
+
+}  // namespace
+
+void HandshakeQueue::wait(const base::IpAddress& address, Instant now) {
+    if (!had_recent_turn(address, now)) last_newcomer_ = now;
+}
+
+void HandshakeQueue::take(const base::IpAddress& address, Instant now) {
+    const base::IpAddress own = address.subscriber();
+    std::erase_if(turns_,
+                  [&](const Turn& turn) { return turn.address == own || now - turn.time > kRemembered; });
+    if (turns_.size() >= kMaxTurns) turns_.erase(turns_.begin());
+    turns_.push_back({own, now});
+}
+
+bool HandshakeQueue::must_wait(const base::IpAddress& address, Instant now) const {
+    return now - last_newcomer_ < kMaxRetryInterval && had_recent_turn(address, now);
+}
+
+bool HandshakeQueue::had_recent_turn(const base::IpAddress& address, Instant now) const {
+    return std::ranges::any_of(turns_, [&, own = address.subscriber()](const Turn& turn) {
+        return turn.address == own && now - turn.time <= kRemembered;
+    });
+}
+
+}  // namespace quillomar::pop

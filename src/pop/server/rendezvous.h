@@ -1,0 +1,36 @@
+#pragma once
+
+#include "pop/server/registered_hosts.h"
+#include "pop/server/source_key_limiter.h"
+#include "protocol/relay/rendezvous_reply.h"
+#include "protocol/relay/rendezvous_request.h"
+
+namespace quillomar::pop {
+
+/// Tells controllers how to reach a host, and notifies hosts of controllers.
+///
+/// The first answer contains a cookie. By repeating its request with the cookie, a controller proves that it
+/// receives data at its address. Only then is the host asked to open its NAT, and the controller may connect
+/// over TCP.
+class Rendezvous {
+ public:
+    Rendezvous(const ControlContext& context, RegisteredHosts& hosts) : context_(context), hosts_(hosts) {}
+
+    void handle(const protocol::RendezvousRequest& request, const base::SocketAddress& source, Instant now);
+
+ private:
+    struct Question;
+
+    std::string reply(const Question& question);
+    std::string offer_local(const Question& question, const base::SocketAddress& host_address);
+    std::string offer_federated(const Question& question, const protocol::PeerRecord& record);
+    /// With rv=2, a reply is bound to the request and to the exact host id in it.
+    bool bound_to(const Question& question, std::string_view registered_host_id) const;
+    void punch(const Question& question, const base::SocketAddress& host_address) const;
+
+    const ControlContext& context_;
+    RegisteredHosts& hosts_;
+    SourceKeyLimiter punches_{10, 5};
+};
+
+}  // namespace quillomar::pop
