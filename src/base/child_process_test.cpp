@@ -1,5 +1,6 @@
 #include "base/child_process.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -36,7 +37,7 @@ TEST(ChildProcess, HasTheUsualLimitOfOpenFiles) {
     ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &usual), 0);
     raise_open_file_limit();
     std::vector<FileDescriptor> files;
-    for (int i = 0; i < 300; ++i) files.emplace_back(::dup(STDERR_FILENO));
+    for (int i = 0; i < 300; ++i) files.emplace_back(::fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, 0));
     EXPECT_TRUE(files.back());
 
     const auto child = ChildProcess::start({"sh", "-c", "sleep 0.1; ulimit -n"}, {.pipe_output = true});
