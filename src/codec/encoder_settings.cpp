@@ -18,7 +18,7 @@ constexpr BaseRate kBaseRates[] = {
     {2880 * 1720, 6500}, {3840 * 2160, 7500}, {7680 * 4320, 12000},
 };
 
-/// From this number of pixels, there is a minimum bitrate. It grows with the frame size, up to
+/// Frames with at least this many pixels have a minimum bitrate. It grows with the frame size, up to
 /// kMaxFloorKbps.
 constexpr std::uint64_t kFloorPixels = 1280 * 720;
 constexpr std::uint64_t kFloorKbps = 400;

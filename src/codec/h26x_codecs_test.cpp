@@ -88,7 +88,7 @@ TEST(H26xCodecs, ConsecutiveH264KeyframesHaveDifferentIds) {
         << ::testing::PrintToString(numbers);
 }
 
-/// On a slow network, a page full of text is coarse at first. What the user types must be readable anyway.
+/// A new page is coarse at first on a slow network. Text that the user types on it must be readable anyway.
 TEST(H26xCodecs, ALetterIsSharpOnAPageThatIsStillCoarse) {
     constexpr std::uint32_t kWidth = 1280, kHeight = 720, kX = 700, kY = 600, kLetter = 10;
     EncoderSettings settings = encoder_settings_for(kWidth, kHeight, 1);
@@ -138,7 +138,8 @@ TEST(H26xCodecs, ALetterIsSharpOnAPageThatIsStillCoarse) {
     }
 }
 
-/// Plays frames of the given size in blocks and bytes, 30 a second; 0 blocks for a picture at rest.
+/// Simulates an encoder that produces 30 frames per second. The sizes of the changes and of the frames are
+/// given, in blocks and bytes.
 struct Stream {
     static constexpr std::size_t kBlocks = 8160;
     H26xRateControl rate{kBlocks, {.quality_milli = 670, .target_bitrate_kbps = 1600}};

@@ -8,28 +8,30 @@
 namespace quillomar::codec {
 namespace {
 
-/// What a block full of small text takes at quantizer 0. Others take less: then room is left for the next
-/// ones.
+/// Maximum size of a block at quantizer 0, reached by small text. If the blocks turn out to be smaller, the
+/// next frames can use the rest.
 constexpr double kBlockBytes = 400;
 constexpr int kSharpeningStep = 3;
 constexpr int kQuantizerRange = 10;
-/// The largest quantizer of a keyframe, and of a frame that changes the whole picture. They may get coarser
-/// than others, because until they arrive the user sees nothing, or an old picture.
+/// Maximum quantizer of a keyframe, and of a frame that changes the whole picture. It is higher than for
+/// other frames, because the user sees an old picture, or none, until the frame arrives.
 constexpr int kCoarsestPicture = 49;
-/// On a slow network, a changed picture may take this many times as long as other frames.
+/// On a slow network, a frame with a large change may exceed the size limit by this factor.
 constexpr int kLargeFrameFactor = 3;
-/// A picture full of text gets half as large with this many quantizer steps.
+/// Increasing the quantizer by this much halves the size of a picture full of text.
 constexpr int kStepsToHalve = 8;
-/// Below this limit of a frame's size (1 Mbit/s), the network is slower than a thorough encoder.
+/// If the limit of the frame size is at most this (1 Mbit/s), encoding thoroughly takes less time than it
+/// saves when sending.
 constexpr std::uint32_t kThoroughFrameBytes = 12'500;
 constexpr double kTolerance = 1.1;
-/// The settings bound libvpx's quantizers; this much less is as coarse here.
+/// The settings contain quantizers for libvpx. For the same quality, they must be lower by this much here.
 constexpr int kLibvpxQuantizerOffset = 19;
-/// When the bitrate is used up, frames get coarser than they should, and are left out if the last one was
-/// larger than this part of a second's bytes.
+/// When the bitrate is used up, the maximum quantizer is raised by this much.
 constexpr int kExtraQuantizerOverBudget = 5;
+/// When the bitrate is used up, frames are skipped, unless the last one was smaller than the bytes per second
+/// divided by this.
 constexpr int kSmallFrame = 20;
-/// A small change is less than this part of the picture, and a large change is more than this.
+/// A change is small if it covers less than 1/16 of the picture, and large if it covers more than 1/4.
 constexpr std::size_t kSmallChange = 16, kLargeChange = 4;
 
 }  // namespace
@@ -72,7 +74,8 @@ std::optional<H26xRateControl::Plan> H26xRateControl::plan(std::int64_t now_ms, 
     const bool affordable =
         backlog_ < bytes_per_second_ || static_cast<double>(last_bytes_) < bytes_per_second_ / kSmallFrame;
     if (need == Need::Optional && (!adds_something || !affordable)) return std::nullopt;
-    // Better coarse than left out: what moves on meanwhile is all the harder to find again.
+    // A coarse frame is better than a skipped one: the longer a moving picture isn't updated, the less of it
+    // the encoder finds in the previous frame.
     int coarsest_now = backlog_ < bytes_per_second_ / 2 ? coarsest_ : coarsest_ + kExtraQuantizerOverBudget;
     const double changed_part = static_cast<double>(changed_) / static_cast<double>(blocks_);
     while (coarsest_now < kCoarsestPicture &&
@@ -81,7 +84,7 @@ std::optional<H26xRateControl::Plan> H26xRateControl::plan(std::int64_t now_ms, 
     }
     const int quantizer = std::max(std::min(affordable_quantizer(), coarsest_now), finest_now);
     Band band = next_band(quantizer);
-    // A band must get as fine as the other bands of its round. A coarser frame only encodes what has changed.
+    // All bands of a round must get the same quality, so a coarser frame only encodes what has changed.
     if (!band.whole() && quantizer > finest_now) band = {0, 0, shown_};
     return Plan{quantizer, quantizer < shown_, band};
 }
@@ -93,7 +96,8 @@ std::optional<H26xRateControl::Plan> H26xRateControl::plan_again(const Plan& pla
     return Plan{std::min(plan.quantizer + coarser, kCoarsestPicture)};
 }
 
-/// Returns how large a picture full of text is. The last new picture tells more than the general rule.
+/// Estimates the size of a picture full of text. The last large change may show that it is larger than the
+/// general rule says.
 double H26xRateControl::bytes_of_picture(int quantizer) const {
     const double finer = picture_quantizer_ - quantizer;
     return std::max(kBlockBytes * static_cast<double>(blocks_) * std::exp2(-quantizer / 6.0),
@@ -102,10 +106,11 @@ double H26xRateControl::bytes_of_picture(int quantizer) const {
 
 H26xRateControl::Band H26xRateControl::next_band(int quantizer) const {
     if (quantizer >= shown_) return {};
-    const double missing = 1 - std::exp2((quantizer - shown_) / 6.0);  // of what it takes
+    // The share of the bytes that the decoder doesn't have yet.
+    const double missing = 1 - std::exp2((quantizer - shown_) / 6.0);
     const double height = max_bytes_ / (bytes_of_picture(quantizer) * missing);
     if (height >= 1) return {};
-    // A letter that has waited for one band isn't held up by another.
+    // Typed text that has already waited for one band must not wait for the next one.
     if (changed_ > 0 && sharpened_last_) return {0, 0, shown_};
     return {sharpened_to_, std::min(sharpened_to_ + height, 1.0), shown_};
 }
@@ -128,7 +133,7 @@ void H26xRateControl::encoded(const Plan& plan, std::size_t bytes) {
         sharpened_to_ = plan.band.bottom;
         if (sharpened_to_ < 1) return;
     }
-    // A letter may stay coarse until the next round of bands. A new page must not.
+    // A small change may stay coarse until the next round of bands, but a new page must not.
     if (plan.quantizer != shown_ || !small_change) sharpened_to_ = 0;
     shown_ = plan.quantizer;
 }

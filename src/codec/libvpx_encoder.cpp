@@ -19,8 +19,9 @@ using platform::CapturedFrame;
 /// 2^4 tile columns are enough for each thread to have its own.
 constexpr int kTileColumnsLog2 = 4;
 constexpr int kScreenContent = 1;
-/// VP8 skips blocks that differ by less than this. Without this setting, blocks next to strong edges stay
-/// blurred: the filter of an earlier, coarse frame has changed them, and finer frames don't correct it.
+/// VP8 skips blocks that differ from the previous frame by less than this. Without this setting, blocks next
+/// to strong edges stay blurred: the filter of an earlier, coarse frame has changed them, and finer frames
+/// don't correct it.
 constexpr int kSameAsBefore = 100;
 /// Frames are skipped if the library's buffer is filled to less than this percentage.
 constexpr unsigned kDropFrames = 25;

@@ -145,7 +145,8 @@ TEST_P(EveryCodec, SendsNothingOnceAStillImageIsSharp) {
     EXPECT_LT(difference(decoder->decode(data).value().value(), changed), 40);
 }
 
-/// Small frames sharpen the picture part by part. No part may count as sharp only because others are.
+/// Small frames sharpen the picture one part at a time. A part must not be treated as sharp only because
+/// another one is.
 TEST_P(EveryCodec, StillImageGetsSharpAtALowBitrate) {
     EncoderConfig wanted = config(GetParam());
     wanted.settings.max_quantizer = 56;

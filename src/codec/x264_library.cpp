@@ -15,8 +15,8 @@ namespace {
 using namespace codec_error;
 
 constexpr std::uint32_t kSide = UnfinishedBlocks::kSide;
-/// How far to search for a block in the previous frame, in pixels. Scrolling with a wheel moves text by
-/// dozens of pixels per frame.
+/// Maximum distance in pixels at which a block is searched for in the previous frame. Scrolling with a wheel
+/// moves text by dozens of pixels per frame.
 constexpr int kSearchRange = 96;
 constexpr int kThoroughSearchRange = 200;
 

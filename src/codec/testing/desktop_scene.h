@@ -9,7 +9,7 @@
 
 namespace quillomar::testing {
 
-/// What changes on the screen between two frames.
+/// The kind of change between two frames.
 enum class Activity { Still, Typing, Scrolling, FastScrolling, Video, Pages };
 
 /// Generates frames of an artificial desktop: a coloured background with two windows full of small text.

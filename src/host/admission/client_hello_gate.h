@@ -84,8 +84,8 @@ class ClientHelloGate {
     ClientHelloReplayCache used_nonces_;
     base::SecondBudget unverified_;
     base::SecondBudget verified_;
-    base::PerKeyRateLimiter<base::IpAddress> scarce_{
-        8};  // limits each network once most of a budget is used up
+    /// Limits each network once most of a budget is used up.
+    base::PerKeyRateLimiter<base::IpAddress> scarce_{8};
 };
 
 }  // namespace quillomar::host

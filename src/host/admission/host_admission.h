@@ -15,7 +15,7 @@
 
 namespace quillomar::host {
 
-/// How a controller has identified itself to the host.
+/// Identifies a controller, as far as it has authenticated itself.
 struct AdmissionIdentity {
     enum class Kind : std::uint8_t {
         ControllerKey = 0,

@@ -37,7 +37,7 @@ std::optional<std::uint64_t> fingerprint(const Bytes& pixels) {
     return blank ? std::nullopt : std::optional(hash);
 }
 
-/// What was captured in one second.
+/// Statistics of the frames that were captured in one second.
 struct Count {
     std::uint64_t frames = 0, nonblank = 0, errors = 0;
     std::set<std::uint64_t> pictures;

@@ -20,7 +20,7 @@
 
 namespace quillomar::host {
 
-/// What the daemon does with a received frame.
+/// The possible decisions about a received frame.
 namespace intake {
 
 /// Forward the frame to the session that was started for the address `worker`.

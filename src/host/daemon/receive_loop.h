@@ -28,8 +28,8 @@ class ReceiveLoop {
     void end_sessions();
 
  private:
-    /// Removes ended sessions. Returns the ClientHellos that arrived while they were ending, because their
-    /// senders want to start new sessions.
+    /// Removes ended sessions. Returns the ClientHellos that arrived while they were ending, because these
+    /// must start new sessions.
     std::vector<ReceivedFrame> process_session_events(Instant now);
     void dispatch(ReceivedFrame received, Instant now);
     void carry_out(const intake::Route& route, ReceivedFrame& received, Instant now);

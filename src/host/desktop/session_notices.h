@@ -30,7 +30,8 @@ class SessionNotices {
     std::shared_ptr<AudioActivity> announce_session(const NotificationScheduler::ControllerId& controller);
     /// Returns true if no session is running and no notification is due. While the screen is locked,
     /// notifications remain due. Thread-safe.
-    bool idle() const { return changes_->size() == 0 && idle_; }  // in this order: see run()
+    // `changes_` is checked first, because the thread removes changes only after it has reset `idle_`.
+    bool idle() const { return changes_->size() == 0 && idle_; }
 
  private:
     struct Change {

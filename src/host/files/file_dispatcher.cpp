@@ -268,7 +268,7 @@ bool FileDispatcher::may_send() const {
 void FileDispatcher::pump(std::uint64_t allowance, Instant now) {
     expire(now);
     for (auto next = jobs_.begin(); next != jobs_.end();) {
-        auto& [id, job] = *next++;  // which can end here
+        auto& [id, job] = *next++;  // advanced first, because the job can end here
         if (auto* sending = std::get_if<Sending>(&job))
             allowance -= std::min(allowance, send_due(id, *sending, allowance, now));
     }
@@ -301,7 +301,7 @@ void FileDispatcher::restart() {
 void FileDispatcher::expire(Instant now) {
     while (!ended_.empty() && now - ended_.front().at >= kEndedLifetime) ended_.pop_front();
     for (auto next = jobs_.begin(); next != jobs_.end();) {
-        const auto& [id, job] = *next++;  // which can end here
+        const auto& [id, job] = *next++;  // advanced first, because the job can end here
         if (const auto* hashing = std::get_if<Hashing>(&job)) {
             if (now - hashing->started_at < kDigestTime) continue;
             on_digest(hashing->number,
@@ -320,7 +320,7 @@ void FileDispatcher::expire(Instant now) {
     }
 }
 
-/// Also removes the partial file of an incomplete transfer.
+/// Removes the transfer, including the partial file if it is incomplete.
 void FileDispatcher::end(std::uint64_t transfer_id, Instant now) {
     jobs_.erase(transfer_id);
     if (ended_.size() == kMaxEnded) ended_.pop_front();
@@ -339,7 +339,8 @@ void FileDispatcher::refuse(std::uint64_t transfer_id, std::string_view reason) 
     reply({PayloadType::FileError, {.transfer_id = transfer_id}, {text.begin(), text.end()}});
 }
 
-/// Also stores the message if it is the last one of the transfer that has just ended.
+/// Sends the message. If it is the last one of a transfer that has just ended, also stores it, so that it can
+/// be repeated.
 void FileDispatcher::reply(const FileMessage& message) {
     if (!ended_.empty() && ended_.back().transfer_id == message.prefix.transfer_id)
         ended_.back().last_message = message;

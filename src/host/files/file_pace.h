@@ -27,7 +27,7 @@ class FilePace {
     bool starting_ = true;  ///< the limit doubles until there is a queue
 
     // A round ends when as many blocks have been acknowledged as can be in flight. The length of the queue is
-    // derived from the fastest one, because the others may have waited for a processor.
+    // derived from the shortest round trip, because the others may have waited for a processor.
     std::size_t round_blocks_ = 0;
     Duration round_fastest_ = Duration::max();
 

@@ -25,12 +25,12 @@ constexpr Duration kTrickleInterval = 100ms;
 /// Maximum time for which files may delay other data, such as typed text, on a slow network.
 constexpr Duration kMaxQueueDelay = 10ms;
 constexpr Duration kEndTime = 500ms;
-/// By then, partial files of the previous session are old enough to be removed.
+/// Delay of the second cleanup. By then, partial files of the previous session are old enough to be removed.
 constexpr Duration kSecondCleaning = 45s;
 constexpr Duration kCleanupInterval = 30s;
 
-/// Does nothing if the folder was cleaned shortly before, because this can take long and controllers can
-/// reconnect often.
+/// Skips the cleanup if there was one shortly before, because it can take long and controllers can reconnect
+/// often.
 void clean_if_due(const RootedDir& root, const std::stop_token& stop) {
     static std::atomic<Instant> next = Instant();
     const Instant now = base::monotonic_now();

@@ -26,8 +26,9 @@ class FileService {
     /// Handles a frame of the file channel. Drops it if the queue is full. The controller then sends it
     /// again.
     void receive(protocol::Frame frame);
-    /// Sets the number of bytes that can be sent at a time, 0 while other data needs the bandwidth. On slow
-    /// networks, the speed limits files to the bandwidth that other data leaves; on fast ones it is 0.
+    /// Sets the number of bytes that can be sent at a time; 0 while other data needs the bandwidth. On a slow
+    /// network, `path_bytes_per_second` is the sending rate for all data, and files use only what other data
+    /// leaves. On a fast network, it is 0.
     void allow(std::uint64_t bytes, std::uint64_t path_bytes_per_second) {
         shared_->allowance = bytes;
         shared_->path_bytes_per_second = path_bytes_per_second;

@@ -43,8 +43,8 @@ class InjectionThread {
     }
 
  private:
-    static constexpr std::size_t kMaxAccepted =
-        2048;  // can be injected within a second, before a session ends
+    /// This many events can be injected within a second, before a session ends.
+    static constexpr std::size_t kMaxAccepted = 2048;
     // Larger, because one event can release hundreds that have waited for it.
     static constexpr std::size_t kMaxWaiting = 2560;
 

@@ -17,24 +17,24 @@ constexpr Duration kProbeAtRest = 1s;
 constexpr Duration kProbeInUse = 50ms;
 constexpr Duration kProbeBehindBurst = 25ms;
 
-/// Delays up to this count as jitter, not as a queue.
+/// Delays up to this are treated as jitter, not as a queue.
 constexpr Duration kJitter = 10ms;
 /// The estimate drops only if this many answers in a row indicate a lower rate. A busy controller may answer
 /// one of them late.
 constexpr std::size_t kConsistentAnswers = 3;
 constexpr Duration kComparisonPeriod = 200ms;  // answers are compared with those of this period
-/// Packet loss above which the queue counts as full, in thousandths. A full queue doesn't grow any further;
-/// it drops packets instead.
+/// Packet loss, in thousandths, from which the queue is treated as full. A full queue doesn't grow any
+/// further; it drops packets instead.
 constexpr std::uint32_t kQueueFullLoss = 250;
 
-/// The bytes that are sent before the speed of the network is known. At 300 kbit/s they take 0.8 seconds,
-/// which the queues of most networks can hold.
+/// Maximum number of bytes in flight until the network has carried more than that. At 300 kbit/s they take
+/// 0.8 seconds, which the queues of most networks can hold.
 constexpr std::uint64_t kInitialFlight = 30'000;
-constexpr std::uint64_t kMinFlight = 12'000;  // enough for a slow road to show
+constexpr std::uint64_t kMinFlight = 12'000;  // enough to recognize a slow network
 constexpr Duration kMaxQueueDelay = 100ms;
 constexpr Duration kLostAfter = 1s;
-/// If all round trips up to now were longer than this, the rest counts as a queue. Otherwise a controller
-/// that answers the first probes late would make a slow network look fast.
+/// If all round trips so far were longer than this, the excess is treated as queueing delay. Otherwise a
+/// controller that answers the first probes late would make a slow network look fast.
 constexpr Duration kLongestFirstRoundTrip = 300ms;
 /// A longer delay isn't a queue: the network was interrupted.
 constexpr Duration kInterruptionDelay = 2s;
@@ -43,7 +43,7 @@ constexpr Duration kInterruptionDelay = 2s;
 /// becomes longer, or when other connections always keep the queue filled.
 constexpr Duration kRoundTripPeriod = 10s;
 
-constexpr int kTooManyLost = 2;  // probes in a row
+constexpr int kTooManyLost = 2;  // consecutive lost probes
 
 constexpr double kPacket = 1400;
 constexpr double kPacketsToLearnLoss = 500;
@@ -133,7 +133,7 @@ void BandwidthEstimator::update_estimate(const Probe& probe) {
     if (first && min_round_trip() > kLongestFirstRoundTrip) {
         const Duration queue = min_round_trip() + probe.queue - kLongestFirstRoundTrip;
         bytes_per_second_ = std::clamp(rate(probe.in_flight, queue), lower_bound, bytes_per_second_);
-        // Their late answers say nothing about the network.
+        // The answers to earlier probes were late for another reason, and can't be compared with later ones.
         while (&probes_.front() != &probe) probes_.pop_front();
         return;
     }

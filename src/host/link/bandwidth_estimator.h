@@ -75,12 +75,13 @@ class BandwidthEstimator {
     struct Probe {
         std::uint64_t id = 0;
         Instant sent_at{};
-        std::uint64_t sent_bytes = 0;  ///< before it
-        Duration sending{};            ///< what it took to send them, without the pauses
-        std::uint64_t in_flight = 0;   ///< bytes that a slow network was still carrying when it left
-        Burst burst{};                 ///< right before it
+        std::uint64_t sent_bytes = 0;  ///< bytes that the session had sent before the probe
+        Duration sending{};            ///< total time that it took to send them, without pauses
+        /// number of bytes that a slow network would still have been carrying then
+        std::uint64_t in_flight = 0;
+        Burst burst{};  ///< burst that ended with the probe
         std::optional<Instant> answered_at = {};
-        Duration queue{};  ///< queueing delay of the probe
+        Duration queue{};
     };
     struct Loss {
         Instant at;
@@ -98,15 +99,16 @@ class BandwidthEstimator {
 
     Instant started_at_;
     std::uint64_t first_bytes_;
-    std::deque<Probe> probes_;  ///< oldest first; starts with one that counts as answered
+    /// oldest first; the first one stands for the start and is treated as answered
+    std::deque<Probe> probes_;
     Probe last_answered_ = probes_.front();
     std::deque<Loss> losses_;  ///< reported in the last second
     double usual_loss_ = 0;
-    MinRoundTrip current_minimum_, previous_minimum_;  ///< in this period and the previous one
+    MinRoundTrip current_minimum_, previous_minimum_;  ///< minima of this period and of the previous one
 
     std::uint64_t bytes_per_second_ = kFirstBytesPerSecond;
     bool known_ = false;
-    std::deque<std::uint64_t> upper_bounds_;  ///< from the last answers
+    std::deque<std::uint64_t> upper_bounds_;  ///< results of the last answers
 };
 
 }  // namespace quillomar::host

@@ -30,7 +30,8 @@ class Journey {
         double download_kbps = 0;
         Duration longest_pause{};  ///< between two video frames
     };
-    /// Sends 30 video frames per second of up to this size, as long as there is room for them.
+    /// Sends up to 30 video frames per second, as the estimate permits. `picture` is the maximum size of a
+    /// frame.
     Seen run(Duration length, std::uint64_t picture = 1'000'000) {
         std::vector<Duration> queues;
         std::uint64_t arrived = 0, lost = 0;
@@ -244,7 +245,8 @@ TEST(BandwidthEstimator, SoundAloneDoesNotMakeItKnown) {
     EXPECT_FALSE(estimate.known());
 }
 
-/// The pacer sends the first part of it, and waits until the road is known.
+/// The pacer sends only the first part of the first video frame. It sends the rest after the answer to a
+/// probe.
 TEST(BandwidthEstimator, IsAskedAtOnceForTheRestOfTheFirstPicture) {
     const Instant now(1h);
     BandwidthEstimator estimate(now);
@@ -266,7 +268,7 @@ TEST(BandwidthEstimator, LostProbesAfterTheFirstVideoFrameMeanASlowNetwork) {
     EXPECT_LT(estimate.bytes_per_second(), 700'000U);
 }
 
-/// Like a file transfer between two computers in the same room.
+/// Simulates a file transfer over a fast local network.
 TEST(BandwidthEstimator, NetworkFasterThanTheMaximumIsNotCongested) {
     Instant now{};
     BandwidthEstimator estimate(now);

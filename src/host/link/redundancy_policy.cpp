@@ -7,13 +7,14 @@ namespace quillomar::host {
 namespace {
 
 constexpr int kMaxCopies = 3;
-constexpr std::size_t kMaxPacketsToCopy =
-    8;  // packets up to which one copy is sent before the bandwidth is known
+/// Maximum size of a load that is sent twice while the bandwidth is unknown.
+constexpr std::size_t kMaxPacketsToCopy = 8;
 /// Data and copies together use up to three quarters of the bandwidth, on average over kAveragingTime.
 constexpr std::uint64_t kMaxQuarters = 3;
 constexpr Duration kAveragingTime = 500ms;
 constexpr Duration kUnnoticedDelay = 30ms;
-constexpr Duration kNoticeableTime = 50ms;  // sending time from which copies delay video frames noticeably
+/// If sending takes this long, copies delay video frames noticeably.
+constexpr Duration kNoticeableTime = 50ms;
 
 }  // namespace
 
@@ -29,7 +30,7 @@ int RedundancyPolicy::copies_to_send(const Load& load, std::uint64_t sent_bytes,
     for (int times = 1; times < kMaxCopies; ++times) {
         const double any_lost =
             std::min(static_cast<double>(load.packets) * std::pow(bandwidth.usual_loss(), times), 1.0);
-        // There must still be room for the next video frame.
+        // There must still be enough bandwidth for the next video frame.
         const bool room = bandwidth.available_bytes(sent_bytes + times * load.bytes, now) >= 2 * load.bytes;
         if (!room || cost >= harm * any_lost) return times;
     }

@@ -25,7 +25,7 @@ class RedundancyPolicy {
     void sent(std::uint64_t bytes, const BandwidthEstimator& bandwidth, Instant now);
 
  private:
-    /// Ahead of the current time if too many copies were sent.
+    /// Its due time is in the future if too many copies were sent.
     PacingSchedule schedule_{Instant()};
 };
 

@@ -11,7 +11,7 @@
 /// Settings for controllers that aren't listed in the host's account.
 namespace quillomar::host {
 
-/// How controllers are admitted that the account doesn't list.
+/// Determines how controllers that aren't listed in the host's account can authenticate themselves.
 enum class HostAuthMode { PermanentPassword, OneTime, AccountTrust };
 DEBUG_ENUM(HostAuthMode, PermanentPassword, OneTime, AccountTrust)
 constexpr auto json_texts(HostAuthMode) {

@@ -49,8 +49,8 @@ class AttachReader {
     SessionStartContext context_;
     std::optional<TcpOutboxSender> sender_;
     std::optional<Session> session_;
-    std::vector<protocol::Frame>
-        late_frames_;  ///< frames that arrived after the session had closed its inbox
+    /// Frames that arrived after the session had closed its inbox.
+    std::vector<protocol::Frame> late_frames_;
     std::uint32_t attempts_ = 0;
     Instant first_attempt_, last_attempt_;
     base::RateLimitedLog unauthenticated_log_{"daemon"};

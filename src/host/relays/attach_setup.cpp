@@ -37,7 +37,7 @@ class Setup {
         return {};
     }
 
-    /// Sends the admission material to the relay. Calls attach() on the way.
+    /// Sends the admission material to the relay. Calls attach() before the material itself is sent.
     Outcome<std::string> push(const AdmissionMaterialTable::Material& announced,
                               const std::stop_token& stop) {
         TRY(Bytes request, protocol::encode_tcp_attach_chreq_v1(attach_));

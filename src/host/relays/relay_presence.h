@@ -17,15 +17,16 @@ std::optional<base::IpAddress> outbound_ip(const base::SocketAddress& peer);
 /// Like outbound_ip(), but only returns addresses of private networks. `port` is added to the result.
 std::optional<base::SocketAddress> local_outbound_addr(const base::SocketAddress& peer, std::uint16_t port);
 
-/// Tells each relay at which address controllers can reach the host. This is the address from which the relay
-/// receives the host's messages, and which it reports back in signed echoes. Not thread-safe. Use only in the
-/// daemon's receive loop.
+/// Reports to each relay the address at which controllers can reach the host. This is the address from which
+/// the relay receives the host's messages, and which it sends back in signed echoes. Not thread-safe. Use
+/// only in the daemon's receive loop.
 class RelayPresence {
  public:
     RelayPresence(RelayMessageSender& sender, std::uint16_t local_port);
 
     /// Limits echoes to one per second and relay, because the host answers each with keepalives to all
-    /// relays. Returns true if the echo came too soon. The newest such echo is kept for take_deferred_echo().
+    /// relays. Returns true if the echo arrived too soon. The newest such echo is kept for
+    /// take_deferred_echo().
     bool defer_echo(const ReceivedFrame& received, const PopEntry* pop, Instant now);
     std::optional<ReceivedFrame> take_deferred_echo(Instant now);
 
@@ -56,8 +57,8 @@ class RelayPresence {
     RelayMessageSender& sender_;
     const std::uint16_t local_port_;
     std::map<std::string, Relay> relays_;
-    /// Limits forged echoes per relay, because anyone can send them with the relay's address. Verifying them
-    /// takes up to 1% of the time.
+    /// Limits forged echoes per relay, because any computer can send them with the relay's address. Verifying
+    /// them takes up to 1% of the time.
     base::PerKeyRateLimiter<std::string> forgeries_{100};
     PopEchoReplayFile watermarks_;
     base::BackgroundWriter writer_;  // saves `watermarks_`

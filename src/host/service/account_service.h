@@ -60,8 +60,8 @@ class AccountService {
     const std::shared_ptr<const transport::DeviceIdentity> host_;
     const Duration timeout_;
     mutable base::HttpClient client_;
-    mutable base::Guarded<base::DuplicateLogFilter>
-        old_service_log_;  ///< limits log lines about outdated services
+    /// Limits log lines about outdated services.
+    mutable base::Guarded<base::DuplicateLogFilter> old_service_log_;
 };
 
 /// Starts a thread that reports the host's presence immediately and then at every interval, until it is

@@ -5,8 +5,8 @@
 #include <optional>
 #include <string_view>
 
-/// Limits the size of the files into which the service manager redirects the daemon's output. Nothing else
-/// does so, and they would fill the disk over the months.
+/// Limits the size of the files into which the service manager redirects the daemon's output. The service
+/// manager doesn't limit them, and they would eventually fill the disk.
 namespace quillomar::host {
 
 inline constexpr std::string_view kOutputLog = "host.out.log";

@@ -27,9 +27,10 @@ void log_codecs(VideoCodec first) {
         base::debug(first), availability(VideoCodec::H265), availability(VideoCodec::H264));
 }
 
-/// Returns the video that the controller has requested. If its video options are late, they probably request
-/// H.264, as most do: a change of the codec would delay the first video frame. Only controllers that are
-/// known to send no options get VP9. On lossy networks, the controller's first messages can all be late.
+/// Returns the video that the controller has requested. If its video options haven't arrived yet, assumes
+/// H.264, which most controllers request: a later change of the codec would delay the first video frame. Only
+/// controllers that are known to send no options get VP9. If the controller's abilities are unknown, they may
+/// be late, too.
 std::expected<RebuildTarget, std::string> first_target(AdmittedSession& session, PlatformBackend& backend,
                                                        std::optional<PrimaryDisplayGeometry> display) {
     RebuildTarget target{.display = {}, .size = {}};
@@ -56,7 +57,7 @@ std::expected<VideoPipeline, std::string> first_pipeline(SessionLink& link, Vide
 std::unique_ptr<AudioSender> start_audio(SessionLink& link, PlatformBackend& backend, bool real_desktop,
                                          std::shared_ptr<AudioActivity> stamp) {
     if (!audio_stream_enabled(real_desktop)) return nullptr;
-    // The empty id stands for the audio that the desktop plays. The other devices of a real desktop are
+    // The empty id selects the audio that the desktop plays. The other devices of a real desktop are
     // microphones.
     const AudioDeviceId device{real_desktop ? "" : std::string(MockBackend::kAudioInput)};
     return AudioSender::start(link, backend, device, std::move(stamp));
@@ -73,7 +74,7 @@ SessionOutcome serve(HostSocket& listener, AdmittedSession& session,
     const auto awake = context.keep_awake ? context.keep_awake() : nullptr;
     const auto notice = context.announce ? context.announce(session.controller) : nullptr;
 
-    // The display may have changed since the handshake began: typing a password takes time.
+    // The display may have changed during the handshake, because typing a password takes time.
     const auto display = primary_display_geometry(*backend);
     const auto start_video = [&](const RebuildTarget& target) {
         const QosController qos(target.size, base::monotonic_now(), qos_ratio_floor());
@@ -115,7 +116,7 @@ SessionOutcome serve(HostSocket& listener, AdmittedSession& session,
     const auto codec_log = base::Thread::start("codec-log", [codec = target.codec] { log_codecs(codec); });
     SessionOutcome outcome = loop->run();
     loop.reset();
-    // The controller may be back before everything here is released.
+    // The controller may connect again before everything here is released.
     (void)AdmissionTicket(std::move(session.ticket));
     context.events->send(worker_event::Ending{worker});
     return outcome;

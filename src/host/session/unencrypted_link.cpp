@@ -22,8 +22,8 @@ constexpr int kMaxRefusals = 3;  // the controller repeats its ClientAuth
 /// controllers give up then.
 constexpr Duration kMinRepeatInterval = 50ms;
 
-/// Returns true if the host stops waiting for a valid ClientAuth after this refusal. Tells the controller if
-/// it isn't allowed in. Over datagrams this takes several refusals, because anyone can forge one ClientAuth.
+/// Returns true if the host stops waiting for a valid ClientAuth after this refusal. Notifies the controller
+/// if it isn't permitted. Over UDP, this takes several refusals, because a single ClientAuth could be forged.
 bool ends_wait(const UnencryptedLink& link, const ClientAuthRefusal& refusal, int& refusals) {
     const bool reliable = link.listener.reliable_ordered();
     if (!refusal.notify_controller) return reliable;

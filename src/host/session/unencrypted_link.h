@@ -56,9 +56,10 @@ struct UnencryptedLink {
     Outcome<std::string> send_host_hello(const transport::HostHandshake& handshake) const;
     using ClientAuthCheck = std::function<Outcome<ClientAuthRefusal>(const protocol::Frame& client_auth)>;
     /// Blocks until the controller's ClientAuth arrives, and returns it. Skips other frames, and ClientAuths
-    /// that `check` refuses: anyone can send them, except on a relay's TCP connection. Notifies a controller
-    /// that isn't permitted; over UDP, only after the third refusal. Answers a repeated ClientHello again. If
-    /// the controller starts again with a new ClientHello that passes the gate, returns that instead.
+    /// that `check` refuses, because they may be forged, except on a relay's TCP connection. Notifies a
+    /// controller that isn't permitted; over UDP, only after the third refusal. Answers a repeated
+    /// ClientHello again. If the controller starts again with a new ClientHello that passes the gate, returns
+    /// that instead.
     std::expected<protocol::Frame, std::string> await_client_auth(const transport::HostHandshake& handshake,
                                                                   ByteView client_hello,
                                                                   ClientHelloGate& gate,

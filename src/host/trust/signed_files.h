@@ -9,8 +9,8 @@
 #include "base/io_error.h"
 
 /// Stores documents that the account has signed for this host. They expire soon and are renewed every few
-/// minutes. If the disk is full, the newest version is therefore kept in memory. Otherwise the user couldn't
-/// connect any more to free up space.
+/// minutes. If the disk is full, the newest version is kept in memory, because otherwise the user could no
+/// longer connect to free up space.
 namespace quillomar::host {
 
 /// Keeps the document in memory if it can't be written.

@@ -22,10 +22,10 @@ constexpr std::uint32_t kCoarsestQuantizer = 56;
 constexpr std::uint32_t kLowBandwidth_kbps = 6000;
 constexpr Duration kMaxFrameTime = 100ms;        // maximum sending time of a video frame
 constexpr Duration kSharpeningTime = 60ms;       // shorter, because typed text may have to wait for it
-constexpr std::uint32_t kFirstPicture = 32'000;  // bytes; the parity data adds another 50 %
+constexpr std::uint32_t kFirstPicture = 32'000;  // bytes; the parity data adds another 50%
 constexpr std::uint32_t kMaxForStill_kbps = 20'000;
 constexpr std::uint32_t kTimesForScaled = 3;
-constexpr std::uint64_t kMaxVideoBytesPerSecond = 24'000'000;  // bytes per second; encoders don't use more
+constexpr std::uint64_t kMaxVideoBytesPerSecond = 24'000'000;  // encoders don't use more
 
 EncoderSettings settings_for(codec::Size size, float ratio) {
     return codec::encoder_settings_for(size.width, size.height, ratio);

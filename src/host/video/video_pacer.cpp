@@ -30,7 +30,7 @@ struct VideoPacer::Shared {
         bool fresh;
     };
     base::Channel<Job> jobs;
-    base::Channel<Job> repairs;  ///< for each of them, `jobs` contains an empty job that wakes the thread
+    base::Channel<Job> repairs;  ///< each repair also adds an empty job to `jobs`, which wakes the thread
 
     base::Channel<Burst> bursts{1};
 

@@ -171,7 +171,7 @@ bool VideoSender::is_still_queued(const VideoChunkPacket& chunk) const {
 
 StreamStep VideoSender::repair(const protocol::VideoRepairNack& nack, const BandwidthEstimator& bandwidth,
                                Instant now) {
-    // The controller requests the end of the first picture although it is still on its way.
+    // The controller requests the end of the first video frame, although it is still in flight.
     if (!bandwidth.known() && bandwidth.available_bytes(sent_bytes(), now) == 0) return {};
     // A repair can still be in the queue when the controller requests it again.
     const Duration waiting(pacer_->queued_bytes() * 1'000'000'000 / bandwidth.bytes_per_second());

@@ -19,7 +19,7 @@ constexpr Duration kIntervalTolerance = 3500us;
 /// A picture is sharpened when it hasn't changed for this long. While it is changing, sharpening would only
 /// delay the next frame.
 constexpr Duration kSharpeningDelay = 50ms;
-/// On a slow network, a picture that stands still is sharpened in small steps, one after the other.
+/// On a slow network, a still picture is sharpened in small steps at this interval.
 constexpr Duration kMaxSharpeningInterval = 60ms;
 /// Controllers assume that the connection is lost if they receive no video for a few seconds.
 constexpr Duration kMaxSilence = 500ms;
@@ -50,7 +50,8 @@ StreamStep VideoStep::run(Instant now) {
     return encode_and_send(*frame, now);
 }
 
-/// Also sends changes of the pointer, which don't have to wait for the next video frame.
+/// Takes the newest captured frame. Also sends changes of the pointer, which don't have to wait for the next
+/// video frame.
 StreamStep VideoStep::receive_frames(Instant now) {
     VideoPipeline& pipeline = video_.pipeline;
     const SharedFrame before = pipeline.frame;
@@ -115,7 +116,8 @@ bool VideoStep::may_encode(const CapturedFrame& frame, Instant now) {
     }
     if (frame.pixels == encoded_pixels_ && !pointer_changed_ &&
         !video_.pipeline.encoder->keyframe_requested()) {
-        // The frame rate is lower while the network has a queue. That must not leave it unused afterwards.
+        // The frame rate is lower while the network has a queue. Once the queue is empty, the bandwidth must
+        // be used again.
         const Duration min_interval = frame_interval(video_.qos.client_fps_cap().value_or(FrameRate::kMax));
         const Duration next = std::max(std::min(interval, kMaxSharpeningInterval), min_interval);
         due_ = std::max(encoded_at_ + next, changed_at_ + kSharpeningDelay);
@@ -192,8 +194,8 @@ std::expected<std::optional<codec::EncodedFrame>, SessionEnd> VideoStep::encode(
     Instant start = base::monotonic_now();
     statistics_.stages.enter(LoopStage::Submit, start);
     CapturedFrame picture = frame;
-    // The encoder learns from the capture times how much it may spend, so they must advance even if the
-    // picture stays the same.
+    // The encoder derives its bit budget from the capture times, so they must advance even if the picture
+    // stays the same.
     if (frame.pixels == encoded_pixels_) picture.captured_at_us += base::microseconds(now - changed_at_);
     if (!fits(frame, pipeline.size)) {
         TRY(picture, scaler_.downsample_bgra(picture, pipeline.size));

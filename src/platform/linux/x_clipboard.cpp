@@ -77,7 +77,7 @@ class ClipboardState {
     int copy_events_ = 0;
     XClipboardOwner offer_;
     std::optional<XTextRequest> request_;
-    /// true if a program has copied something; false for the content at startup
+    /// true if the requested text was copied while this object exists; false for the text at startup
     bool events_requested_ = false;
     std::int64_t changes_ = 0;
     std::optional<std::string> text_;

@@ -33,7 +33,7 @@ std::uint32_t refresh_of(const XRRModeInfo& mode) {
     return dots > 0 ? static_cast<std::uint32_t>(std::lround(static_cast<double>(mode.dotClock) / dots)) : 0;
 }
 
-/// The arrangement of all views, including the one that shows the given display.
+/// The arrangement of all active CRTCs, including the one that shows the given display.
 class Layout {
  public:
     Layout(const XConnection& connection, std::uint32_t display)
@@ -123,7 +123,7 @@ class Layout {
         }
     }
 
-    /// Applies the new arrangement. The X screen must contain all active views at any time, so those that
+    /// Applies the new arrangement. The X screen must contain all active CRTCs at any time, so those that
     /// change are turned off while it is resized.
     bool arrange(const std::vector<Crtc>& from, const std::vector<Crtc>& to) {
         int width = 0, height = 0;

@@ -62,7 +62,7 @@ std::expected<std::optional<CapturedFrame>, CaptureError> XScreenCapture::next_f
         if (due && now >= next_) {
             next_ = now + interval_;
             if (auto frame = capture_frame()) return frame;
-            continue;  // taking the picture may have read further events
+            continue;  // capture_frame() may have read further events
         }
         if (now >= deadline) return std::nullopt;
         (void)base::wait_for_input({connection_.descriptor()}, due ? std::min(next_, deadline) : deadline);

@@ -8,7 +8,7 @@ namespace quillomar::platform {
 namespace {
 
 constexpr std::size_t kPiece = 64 * 1024;
-/// at the same time, including those to programs that have crashed
+/// maximum number of simultaneous deliveries, including those to programs that have crashed
 constexpr std::size_t kMaxDeliveries = 64;
 constexpr std::size_t kMaxTextSize = 16 * 1024 * 1024;
 
@@ -17,7 +17,7 @@ struct Property {
     std::string bytes;
 };
 
-/// Reads and deletes the property. Deleting it tells the other program that the data was read.
+/// Reads and deletes the property. The deletion notifies the other program that the data was read.
 Property take_property(::Display* display, Window window, Atom name) {
     Property property;
     int format = 0;

@@ -17,8 +17,8 @@ namespace quillomar::platform {
 namespace {
 
 constexpr base::Backoff kRestartWait{.first = 1s, .max = 10s};
-constexpr Duration kStableRunTime =
-    10s;  ///< a program that ran this long is restarted without a longer delay
+/// A program that has run for this long is restarted without a longer delay.
+constexpr Duration kStableRunTime = 10s;
 constexpr Duration kShutdownTimeout = 20s;
 constexpr Duration kPollInterval = 1s;  ///< interval for checking whether another keeper has ended
 constexpr int kCannotRun = 127;
