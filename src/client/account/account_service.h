@@ -29,7 +29,7 @@ ServiceRequest post(const std::string& path, const Record& body) {
 AccountResult<base::HttpReply> send_request(const std::string& base_url, ServiceRequest request,
                                             const std::optional<std::string>& token = {});
 
-/// Returns the record that a successful reply contains, or the error that the reply stands for.
+/// Returns the record that a successful reply contains, or the error that the reply reports.
 template <typename Record>
 AccountResult<Record> parse_json(const base::HttpReply& reply) {
     if (!reply.ok()) return fail(AccountError::from_reply(reply));

@@ -15,7 +15,7 @@ constexpr auto json_texts(DeviceStatus) {
     });
 }
 
-/// What the signed-in user may do with a device.
+/// The permission of the signed-in user for a device.
 enum class DevicePermission { View, Control };
 constexpr auto json_texts(DevicePermission) {
     return std::to_array<base::JsonText<DevicePermission>>({

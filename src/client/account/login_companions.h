@@ -33,7 +33,7 @@ std::string describe(const base::FileLock::Error& error);
 AccountResult<base::FileLock> acquire_instance_lock(const std::filesystem::path& folder, Duration wait);
 
 Outcome<AccountError> write_logged_out_tombstone(const std::filesystem::path& login_path);
-/// Tells the user interface that the second factor must be set up again.
+/// Notifies the user interface that the second factor must be set up again.
 void write_totp_rebind_marker(const std::filesystem::path& login_path);
 /// Removes temporary files that were left when the login or its key was being written. Call this only while
 /// holding the lock. Returns a message for each file that couldn't be removed.

@@ -10,12 +10,12 @@
 namespace quillomar::client {
 namespace {
 
-constexpr Duration kTurn = 100ms;
+constexpr Duration kMaintenanceInterval = 100ms;
 constexpr base::Backoff kRetry{.first = 1s, .max = 8s};
 constexpr Duration kStalledFor = 2s;
 constexpr Duration kLogEvery = 5s;
-constexpr std::size_t kMaxQueuedPart = 2;  ///< as a fraction of a second
-// Packets.
+constexpr std::size_t kMaxQueuedSamples = codec::kAudioRate / 2;
+// Numbers of packets
 constexpr std::uint64_t kMaxConcealed = 3;  ///< longer gaps can't be concealed
 constexpr std::uint64_t kMaxLate = 50;      ///< packets that are further behind belong to a new stream
 
@@ -85,7 +85,7 @@ std::expected<AudioPlayer::Open, std::string> AudioPlayer::try_open(OutputTicket
     if (device->sample_rate == 0 || device->channels == 0) {
         return fail("output config: device reported " + format);
     }
-    auto sample_buffer = std::make_unique<SampleBuffer>(codec::kAudioRate / kMaxQueuedPart);
+    auto sample_buffer = std::make_unique<SampleBuffer>(kMaxQueuedSamples);
     Renderer renderer(*sample_buffer, setup_.diagnostics, setup_.muted, codec::kAudioRate, device->channels);
     auto sound = setup_.output.play(
         codec::kAudioRate, device->channels,
@@ -169,7 +169,7 @@ void run_playback(base::Channel<protocol::AudioOpusPacket>& packets, platform::S
     AudioPlayer player({output, AudioLifecycle::instance(), muted, diagnostics}, *std::move(decoder));
     while (!packets.finished()) {
         player.maintain_output(base::monotonic_now());
-        const auto packet = packets.recv_until(base::monotonic_now() + kTurn);
+        const auto packet = packets.recv_until(base::monotonic_now() + kMaintenanceInterval);
         if (packet) player.play(*packet, base::monotonic_now());
     }
 }

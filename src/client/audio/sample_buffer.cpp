@@ -16,8 +16,8 @@ constexpr std::size_t kMaxReserve = 4;
 constexpr std::size_t kMinQueued = 200;  ///< remains queued even at the lowest point
 
 // Seconds
-constexpr std::size_t kMinWatchSeconds = 1;
-constexpr std::size_t kMaxWatchSeconds = 60;
+constexpr std::size_t kMinObservationSeconds = 1;
+constexpr std::size_t kMaxObservationSeconds = 60;
 
 // Samples
 constexpr std::size_t kCrossfade = codec::kAudioRate / 200;  ///< length of the crossfade between two ends
@@ -56,9 +56,9 @@ void SampleBuffer::skip_seamlessly(std::size_t count) {
     std::array<float, kCrossfade> before;
     std::array<float, kCrossfadeSearch + kCrossfade> after;
     if (count < kCrossfadeSearch || queued() < count + kCrossfade) return;
-    const std::size_t least = count - kCrossfadeSearch;
+    const std::size_t min_count = count - kCrossfadeSearch;
     for (std::size_t i = 0; i < before.size(); ++i) before[i] = ahead(i);
-    for (std::size_t i = 0; i < after.size(); ++i) after[i] = ahead(least + i);
+    for (std::size_t i = 0; i < after.size(); ++i) after[i] = ahead(min_count + i);
 
     std::size_t best = 0;
     float min_difference = std::numeric_limits<float>::max();
@@ -71,7 +71,7 @@ void SampleBuffer::skip_seamlessly(std::size_t count) {
         min_difference = difference;
         best = place;
     }
-    drop(least + best);
+    drop(min_count + best);
     for (std::size_t i = 0; i < kCrossfade; ++i) {
         const float part = static_cast<float>(i) / kCrossfade;
         ahead(i) = before[i] + part * (after[best + i] - before[i]);
@@ -86,8 +86,8 @@ Renderer::Renderer(SampleBuffer& sample_buffer, AudioDiagnostics& diagnostics, c
       sample_rate_(sample_rate),
       channels_(channels),
       reserve_(sample_rate / kMinReserve),
-      since_underrun_(kMaxWatchSeconds * sample_rate),
-      observation_time_(kMinWatchSeconds * sample_rate),
+      samples_since_underrun_(kMaxObservationSeconds * sample_rate),
+      observation_length_(kMinObservationSeconds * sample_rate),
       lowest_queued_(kUnknown) {}
 
 void Renderer::render(std::span<float> buffer) {
@@ -108,7 +108,7 @@ void Renderer::render(std::span<float> buffer) {
         std::ranges::fill(buffer.subspan(i * channels_, channels_), sample_buffer_.take());
     }
     diagnostics_.count(AudioCount::FramesPlayed, played);
-    since_underrun_ += played;
+    samples_since_underrun_ += played;
     if (played < frames) return on_underrun();
     reduce_delay(frames);
 }
@@ -126,17 +126,20 @@ void Renderer::on_underrun() {
     diagnostics_.count(AudioCount::Underruns);
     primed_ = false;
     reserve_ = std::min(2 * reserve_, sample_rate_ / kMaxReserve);
-    const std::size_t least = kMinWatchSeconds * sample_rate_, most = kMaxWatchSeconds * sample_rate_;
-    observation_time_ = since_underrun_ < most ? std::clamp(2 * since_underrun_, least, most) : least;
-    since_underrun_ = 0;
+    const std::size_t min_length = kMinObservationSeconds * sample_rate_,
+                      max_length = kMaxObservationSeconds * sample_rate_;
+    observation_length_ = samples_since_underrun_ < max_length
+                              ? std::clamp(2 * samples_since_underrun_, min_length, max_length)
+                              : min_length;
+    samples_since_underrun_ = 0;
 }
 
 /// Reduces the delay if more samples were queued than necessary. This happens if the clocks of the two
 /// computers differ, or if the network has become better.
 void Renderer::reduce_delay(std::size_t frames) {
     lowest_queued_ = std::min(lowest_queued_, sample_buffer_.queued());
-    watched_ += frames;
-    if (watched_ < observation_time_) return;
+    observed_samples_ += frames;
+    if (observed_samples_ < observation_length_) return;
     const std::size_t spare = sample_rate_ / kMinQueued;
     if (lowest_queued_ > spare) sample_buffer_.skip_seamlessly(lowest_queued_ - spare);
     reserve_ = sample_rate_ / kMinReserve;
@@ -144,7 +147,7 @@ void Renderer::reduce_delay(std::size_t frames) {
 }
 
 void Renderer::restart_observation() {
-    watched_ = 0;
+    observed_samples_ = 0;
     lowest_queued_ = kUnknown;
 }
 

@@ -65,10 +65,10 @@ class Renderer {
 
     bool primed_ = false;
     std::size_t reserve_;
-    std::size_t since_underrun_;    ///< samples played since then; the following are in samples, too
-    std::size_t observation_time_;  ///< how long to observe the queue before samples are skipped
-    std::size_t watched_ = 0;
-    std::size_t lowest_queued_;  ///< minimum during that time
+    std::size_t samples_since_underrun_;
+    std::size_t observation_length_;  ///< number of samples after which the delay may be reduced
+    std::size_t observed_samples_ = 0;
+    std::size_t lowest_queued_;  ///< minimum during the observation
 };
 
 /// Mutes all sessions of this process.

@@ -171,7 +171,7 @@ void quillomar_free(std::uint8_t* answer, std::size_t length);
 
 namespace quillomar::client::bridge {
 
-/// How a call is executed.
+/// Determines on which thread a call is executed.
 enum class CallMode : std::uint8_t {
     Sync,          ///< on the caller's thread, with quillomar_call_sync()
     Ordered,       ///< on another thread, after all earlier Ordered calls

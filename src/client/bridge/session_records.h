@@ -18,7 +18,7 @@ struct RemoteDisplayRectDto {
     std::int32_t height = 0;
     JSON_RECORD(RemoteDisplayRectDto, x, y, width, height)
 };
-/// Where the pixels of a video frame are: in a slot for quillomar_frame_acquire(), or already in a texture.
+/// The location of a video frame's pixels: a slot for quillomar_frame_acquire(), or a texture.
 enum class DisplayPathDto : std::int32_t { FrameSlot, Texture };
 JSON_ENUM(DisplayPathDto, FrameSlot, Texture)
 struct VideoFrame {

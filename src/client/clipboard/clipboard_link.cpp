@@ -145,12 +145,12 @@ void ClipboardLink::tick(Instant now) {
 
 void ClipboardLink::request_capabilities(Instant now) {
     std::lock_guard lock(link_lock_);
-    if (host_capabilities_ || questions_ == kMaxRequests ||
-        now - last_question_.value_or(created_) < kHostAnswersWithin) {
+    if (host_capabilities_ || capability_requests_ == kMaxRequests ||
+        now - last_capability_request_.value_or(created_) < kHostAnswersWithin) {
         return;
     }
-    ++questions_;
-    last_question_ = now;
+    ++capability_requests_;
+    last_capability_request_ = now;
     (void)outbound_.send(OutboundLane::Control, host_info_request());
     diagnostic_event("[09]", "clipboard_host_caps_rerequest");
 }

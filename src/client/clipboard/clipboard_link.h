@@ -53,8 +53,8 @@ class ClipboardLink {
 
     mutable std::mutex link_lock_;  ///< protects all members below
     std::optional<std::uint32_t> host_capabilities_;
-    int questions_ = 0;
-    std::optional<Instant> last_question_;
+    int capability_requests_ = 0;
+    std::optional<Instant> last_capability_request_;
 
     std::uint32_t next_transfer_id_ = 1;
     std::optional<protocol::ClipboardChunkSender> outgoing_;

@@ -239,7 +239,7 @@ class HostConnector {
     ConnectionAttempt& attempt_;
     std::optional<transport::SelectedPop> selected_;
     ClientNatType nat_ = ClientNatType::Unknown;
-    base::SocketAddress relay_;  ///< or the host, if its address was given
+    base::SocketAddress relay_;  ///< relay, or the host itself if its address was passed
 };
 
 std::expected<std::unique_ptr<Session>, ConnectError> connect_inner(const ConnectParams& params,

@@ -101,14 +101,14 @@ class UdpHost {
         return transport::handshake_frame(host.connection_id, PayloadType::HsCandidateFailed, 4, {});
     }
 
-    struct Underway {
+    struct InFlight {
         Instant arrival;
         Frame frame;
         base::SocketAddress source;
     };
 
     base::UdpSocket socket_;
-    std::deque<Underway> in_flight_;
+    std::deque<InFlight> in_flight_;
     std::set<PayloadType> taken_;
     protocol::CandidateNonce attempt_{};
     int datagrams_ = 0;

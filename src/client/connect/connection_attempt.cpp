@@ -22,7 +22,7 @@ std::optional<transport::ConnectError> refusal_in(const protocol::Frame& frame) 
 bool may_try_another_path(const ConnectionAttempt& attempt, const transport::ConnectError& error) {
     const bool host_has_answered =
         attempt.host_refused || std::holds_alternative<connect_error::HostAuthorizationDenied>(error);
-    return !attempt.password_shown && !host_has_answered &&
+    return !attempt.password_sent && !host_has_answered &&
            !std::holds_alternative<connect_error::CustodySignFailed>(error);
 }
 

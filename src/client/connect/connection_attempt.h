@@ -20,7 +20,7 @@ struct ConnectionAttempt {
     std::shared_ptr<base::UdpSocket> socket = {};
     /// True once the password has been sent. No other path is tried after that: the host limits the number of
     /// attempts, and a one-time code may already be used up.
-    bool password_shown = false;
+    bool password_sent = false;
     bool host_refused = false;  ///< the host has refused the connection, as it would on any other path
 
     /// If two paths are tried in parallel: the one on which the host has answered first. The other attempt

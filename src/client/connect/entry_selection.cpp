@@ -98,10 +98,11 @@ std::optional<protocol::PopEndpoint> EntrySelection::current(const protocol::Pop
 
 BackgroundRelaySelection::BackgroundRelaySelection(const protocol::PopDirectoryPayload& directory,
                                                    const transport::PopSelectorConfig& config, bool persist,
-                                                   const std::string& asked) {
+                                                   const std::string& current_region) {
     auto choose = [=, made = made_] {
         auto choice = EntrySelection::instance().choose_entry_pop(directory, config, persist);
-        if (choice && choice->selected.endpoint.region != asked) made->prefers_another.request_stop();
+        if (choice && choice->selected.endpoint.region != current_region)
+            made->prefers_another.request_stop();
         made->choice.send(std::move(choice));
     };
     auto thread = base::Thread::start("entry-choice", choose);

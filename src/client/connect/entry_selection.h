@@ -15,8 +15,8 @@ struct EntryChoice {
 };
 
 /// Chooses the relay through which this controller enters the relay network. Measures all relays each time,
-/// but keeps the current one as long as it is good, even in the next run. So the current relay can be used
-/// while the others are still being measured. Thread-safe.
+/// but keeps the current one, even in the next run, unless another one is clearly better. So the current
+/// relay can be used while the others are still being measured. Thread-safe.
 class EntrySelection {
  public:
     using Result = std::expected<EntryChoice, transport::PopSelectorError>;
@@ -55,12 +55,13 @@ class EntrySelection {
     std::optional<Installed> installed_;  ///< for the latest directory and configuration
 };
 
-/// Measures the relays and chooses one on another thread, while the relay `asked` is already being used.
+/// Measures the relays and chooses one on another thread, while the relay of `current_region` is already
+/// being used.
 class BackgroundRelaySelection {
  public:
     BackgroundRelaySelection(const protocol::PopDirectoryPayload& directory,
                              const transport::PopSelectorConfig& config, bool persist,
-                             const std::string& asked);
+                             const std::string& current_region);
 
     /// Stop is requested when a different relay was chosen.
     std::stop_token prefers_another() const { return made_->prefers_another.get_token(); }

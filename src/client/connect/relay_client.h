@@ -35,9 +35,9 @@ class RelayAddressProof {
     bool completed_ = false;
 };
 
-/// Proves to `relay` that this controller receives at its address. Needed for a relay that was named by
-/// another one and gets no request of its own: it tells only controllers with a proven address that the host
-/// is busy. Blocks for up to one second.
+/// Proves to `relay` that this controller receives at its address. Call it if another relay has named this
+/// one, because then it receives no request that proves the address. Relays report a busy host only to
+/// controllers with a proven address. Blocks for up to one second.
 void prove_address(const base::UdpSocket& socket, const base::SocketAddress& relay,
                    std::uint64_t connection_id);
 

@@ -43,7 +43,7 @@ std::optional<PathResult> BackgroundRelayConnection::take() {
     thread_.join();
     direct_.first_answered.reset();
     if (given_up) return std::nullopt;
-    direct_.password_shown |= attempt_.password_shown;
+    direct_.password_sent |= attempt_.password_sent;
     direct_.host_refused |= attempt_.host_refused;
     return std::move(result_);
 }

@@ -18,7 +18,7 @@ using transport::connect_error::Protocol;
 
 constexpr Duration kChallengeWait = 750ms;
 
-ConnectError other_path_answered() { return Protocol{"the host has answered on another road"}; }
+ConnectError other_path_answered() { return Protocol{"the host has answered on another path"}; }
 
 /// The TCP connection to a relay during the handshake.
 class RelayTcpConnection : public transport::TcpFrameTransport {
@@ -40,7 +40,7 @@ class RelayTcpConnection : public transport::TcpFrameTransport {
           close_(stop, [this] { stream_->shut_down(); }) {}
 
     Outcome<ConnectError> send_frame(const Frame& frame) override {
-        attempt_.password_shown |= frame.payload_type == protocol::PayloadType::AuthPassword;
+        attempt_.password_sent |= frame.payload_type == protocol::PayloadType::AuthPassword;
         return TcpFrameTransport::send_frame(frame);
     }
     std::expected<transport::DrainedFrame, ConnectError> recv_frame_for_handshake_drain(

@@ -19,7 +19,7 @@ struct RendezvousParams {
     FederatedHosts::Key pin_key;  ///< only used with rv=2
 };
 
-/// How to reach the host.
+/// The result of a rendezvous: how the host can be reached.
 struct RendezvousDecision {
     protocol::RelayOffer offer;
     /// set if the host is in another region, which can be reached only over TCP

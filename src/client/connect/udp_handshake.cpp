@@ -25,9 +25,8 @@ constexpr int kTries = 4;  ///< per message of an attempt
 /// With a password, messages are repeated more often instead of starting another attempt: a host accepts only
 /// one unauthenticated controller per address, and may still be busy with the previous attempt.
 constexpr int kTriesWithPassword = 10;
-constexpr int kRefusals = 3;  ///< a host may need a moment to end its last session
-constexpr Duration kPathCheckInterval =
-    10ms;  ///< interval for checking whether the host has answered on another path
+constexpr int kRefusals = 3;                   ///< a host may need a moment to end its last session
+constexpr Duration kPathCheckInterval = 10ms;  ///< interval of checks for an answer on another path
 
 /// Returns true for frames of the session. The host has then already started it, but its last handshake
 /// message got lost.
@@ -66,7 +65,7 @@ class Attempt : public transport::UdpFrameTransport {
         repeat_at_ = sent_at_ + repeat_every_;
         const int tries = is_first_hello() ? kTries : limits_.tries;
         give_up_at_ = is_first_hello() ? limits_.first_answer : limits_.deadline;
-        if (!password_shown()) give_up_at_ = std::min(give_up_at_, sent_at_ + tries * answer_time_);
+        if (!password_sent()) give_up_at_ = std::min(give_up_at_, sent_at_ + tries * answer_time_);
         return UdpFrameTransport::send_frame(frame);
     }
 
@@ -95,7 +94,7 @@ class Attempt : public transport::UdpFrameTransport {
             give_up_at_ = std::min(give_up_at_, answer_is_due);
             return transport::Stray{};
         }
-        if (auto refusal = refusal_in(*frame); refusal && answered_ && !password_shown()) {
+        if (auto refusal = refusal_in(*frame); refusal && answered_ && !password_sent()) {
             // Anyone on the network can forge a refusal, so a genuine answer may still arrive.
             refusal_ = std::move(refusal);
             give_up_at_ = std::min(give_up_at_, base::monotonic_now() + limits_.host_response_time);
@@ -124,10 +123,10 @@ class Attempt : public transport::UdpFrameTransport {
         return transport::Stray{};
     }
 
-    /// True once the password has been sent. No other attempt may follow then: the host limits the number of
-    /// attempts, and a one-time code may already be used up.
-    bool password_shown() const { return last_.payload_type == PayloadType::AuthPassword; }
-    /// A refusal that seems to be from the host. It isn't authenticated.
+    /// Returns true if the password has been sent. No other attempt may follow then: the host limits the
+    /// number of attempts, and a one-time code may already be used up.
+    bool password_sent() const { return last_.payload_type == PayloadType::AuthPassword; }
+    /// Returns a refusal that seems to be from the host. It isn't authenticated.
     const std::optional<ConnectError>& refusal() const { return refusal_; }
     /// Returns true if the host has answered the first message.
     bool answered() const { return answered_; }
@@ -215,11 +214,10 @@ std::expected<transport::ControllerSessions, ConnectError> run_udp_handshake(
         auto keys = transport::run_controller_handshake(attempt, connection_attempt.signer,
                                                         connection_attempt.handshake(nonce));
         if (keys) return keys;
-        connection_attempt.password_shown |= attempt.password_shown();
+        connection_attempt.password_sent |= attempt.password_sent();
         if (attempt.answered()) limit = std::min(deadline, start + 2 * first_answer);
         const Instant now = base::monotonic_now();
-        if (!attempt.timed_out() || attempt.password_shown() ||
-            connection_attempt.other_path_answered_first())
+        if (!attempt.timed_out() || attempt.password_sent() || connection_attempt.other_path_answered_first())
             return keys;
         // A refusal can be caused by an earlier attempt that the host hasn't given up yet. So it only counts
         // if all attempts were refused.

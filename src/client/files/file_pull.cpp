@@ -55,7 +55,7 @@ class FilePull {
         TRY_DO(receive_blocks());
         return PulledFile{request_.folder / name_, sha256_, progress_.size};
     }
-    /// Returns false if the host still has the transfer and must be told that it is over.
+    /// Returns false if the host must still be notified that the transfer has ended.
     bool host_knows_the_end() const { return host_knows_the_end_; }
     /// Leaves the partial file to the next download of the same file.
     void keep_partial() {
@@ -206,7 +206,7 @@ class FilePull {
             unwritten_.insert(unwritten_.end(), one.data.begin(), one.data.end());
         }
         if (!in_order_.empty()) return {};
-        // Repeated acknowledgements tell the host that a block is missing.
+        // Repeated acknowledgements show the host that a block is missing.
         TRY_DO(settle());
         return send_ack();
     }

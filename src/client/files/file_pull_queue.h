@@ -36,7 +36,7 @@ class FilePullQueue {
     struct Pulls {
         std::deque<Waiting> waiting;
         std::size_t running = 0;
-        std::uint64_t running_bytes = 0;  ///< by the sizes in their requests
+        std::uint64_t running_bytes = 0;  ///< total expected size of the running downloads
         std::filesystem::path newest_folder;
         bool ended = false;
     };

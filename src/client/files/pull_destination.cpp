@@ -22,7 +22,7 @@ using transport::connect_error::Io;
 using transport::connect_error::Protocol;
 
 constexpr std::uint64_t kMinFreeSpace = 128 << 20;
-constexpr int kMaxPartialFiles = 1000;  // of one name
+constexpr int kMaxPartialFiles = 1000;  // limit per file name
 constexpr std::chrono::hours kAbandonedAfter = std::chrono::days(7);
 
 /// An extended attribute of our partial files: the SHA-256 digest of the complete file, followed by the name

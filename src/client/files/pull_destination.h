@@ -9,7 +9,7 @@
 #include "crypto/suite.h"
 #include "transport/connect_error.h"
 
-/// Where a downloaded file is stored on this computer.
+/// The destination of downloaded files on this computer.
 namespace quillomar::client {
 
 /// Returns the local name for a remote file, without path separators, invisible characters, and characters
@@ -29,7 +29,7 @@ Outcome<transport::ConnectError> preflight_destination_space(const std::filesyst
 struct PartialFile {
     base::PendingFile file;
     std::uint64_t bytes = 0;       ///< size of the part that an interrupted download has left
-    bool can_be_continued = true;  ///< false if the file system can't store what the file is a part of
+    bool can_be_continued = true;  ///< false if the file system doesn't support locks or extended attributes
 };
 
 /// Opens `NAME.part`, or `NAME.2.part` and so on if the user has a file with that name. If an interrupted

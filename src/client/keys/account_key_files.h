@@ -9,8 +9,8 @@
 
 namespace quillomar::client {
 
-/// The account whose keys this process uses, and the names of their files. People can share a computer and
-/// sign in by turns, but each account has its own keys: the first one in `device.key` and
+/// The account whose keys this process uses, and the names of their files. Several users can sign in
+/// alternately on one computer, but each account has its own keys: the first one in `device.key` and
 /// `trust-state-v1.txt`, each other account in files whose names also contain its suffix.
 struct AccountKeyFiles {
     std::optional<std::string> account_id = {};  ///< std::nullopt until an account is chosen

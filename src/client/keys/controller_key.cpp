@@ -9,8 +9,8 @@ using crypto::LockedSecret;
 using crypto::Secret32;
 using Error = transport::ControllerKeyCustodyError;
 
-constexpr std::string_view kForTestsOnly = "software_insecure_test";
-constexpr std::string_view kOtherEnclave = "ios_secure_enclave_sealed";
+constexpr std::string_view kInsecureTestBackend = "software_insecure_test";
+constexpr std::string_view kIosEnclaveBackend = "ios_secure_enclave_sealed";
 
 std::string key_id(std::string_view label) {
     constexpr std::size_t kMaxLabelLength = 48;
@@ -61,8 +61,8 @@ struct SealedKey {
 
     static std::expected<SealedKey, Error> load(const StoredControllerKey& stored) {
         const std::string& backend = stored.record.key_storage_backend;
-        if (backend == kForTestsOnly) return fail(Error::InsecureBackendDisabled);
-        if (backend != KeyStoreKey::kBackend && backend != kOtherEnclave) {
+        if (backend == kInsecureTestBackend) return fail(Error::InsecureBackendDisabled);
+        if (backend != KeyStoreKey::kBackend && backend != kIosEnclaveBackend) {
             return fail(Error::BackendUnavailable);
         }
         TRY(SealedControllerSeedBlob blob, SealedControllerSeedBlob::decode(stored.sealed_blob));
@@ -120,7 +120,7 @@ std::expected<StoredControllerKey, Error> generate_controller_key(const std::str
 
 std::expected<StoredControllerKey, Error> migrate_controller_key_to_session_custody(
     const StoredControllerKey& stored) {
-    if (stored.record.key_storage_backend == kOtherEnclave) return fail(Error::BackendUnavailable);
+    if (stored.record.key_storage_backend == kIosEnclaveBackend) return fail(Error::BackendUnavailable);
     TRY(const SealedKey old, SealedKey::load(stored));
     TRY(const LockedSecret seed, old.unseal());
     return store(old.record.account_id, old.record.controller_key_id, *seed);

@@ -30,7 +30,7 @@ struct SetDisplayResolution {
 struct CancelFileTransfer {
     std::uint64_t transfer_id;
 };
-/// Whether the user can see the video. If not, the host sends only two frames per second.
+/// Sets whether the user can see the video. If not, the host sends only two frames per second.
 struct SetVisible {
     bool visible;
 };

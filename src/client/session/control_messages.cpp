@@ -22,7 +22,7 @@ constexpr Duration kLatestEcho = 5s;
 
 void ControlMessages::on_frame(const protocol::Frame& frame, Instant now) {
     const ByteView payload = frame.payload;
-    auto tell = [this](auto&& change) {
+    auto update_inbound = [this](auto&& change) {
         state_->inbound.change(change);
         state_->notify_updates();
     };
@@ -41,7 +41,7 @@ void ControlMessages::on_frame(const protocol::Frame& frame, Instant now) {
         case PayloadType::InputAck: return on_input_ack(payload, now);
         case PayloadType::DisplaySizeChanged:
             if (auto body = protocol::DisplaySizeChangedBody::decode(payload)) {
-                tell([&](SessionInboundState& state) { state.display_size_changed = *body; });
+                update_inbound([&](SessionInboundState& state) { state.display_size_changed = *body; });
             }
             return;
         case PayloadType::ControlSupportedResolutions:
@@ -49,7 +49,7 @@ void ControlMessages::on_frame(const protocol::Frame& frame, Instant now) {
                 const std::uint16_t answered = body->pixels ? body->pixels->display_request_seq : 0;
                 state_->sent_resolution.change(
                     [&](RetransmittedRequest& request) { request.answered(answered); });
-                tell([&](SessionInboundState& state) { state.supported_resolutions = *body; });
+                update_inbound([&](SessionInboundState& state) { state.supported_resolutions = *body; });
             }
             return;
         case PayloadType::ControlHostInfo: {

@@ -16,9 +16,9 @@ using transport::connect_error::Protocol;
 constexpr std::string_view kReadyPing = "quillomar-data-plane-ready-v1";
 constexpr std::string_view kEndedEarly = "session closed before the host version check completed";
 constexpr int kPings = 5;
-constexpr Duration kAnswerTime = 700ms;
+constexpr Duration kPingTimeout = 700ms;
 constexpr Duration kRepeatHintAfter = 250ms;
-constexpr Duration kVersionTime = 5s;
+constexpr Duration kVersionTimeout = 5s;
 
 std::uint32_t doubled(std::uint32_t length) {
     return static_cast<std::uint32_t>(
@@ -44,7 +44,7 @@ std::expected<protocol::AckBody, ConnectError> Session::start_data_plane(std::ui
     };
     TRY_DO(ping_inner(bytes_of(kReadyPing), probe, send_hint));
 
-    const Instant version_deadline = base::monotonic_now() + kVersionTime;
+    const Instant version_deadline = base::monotonic_now() + kVersionTimeout;
     const auto version_needed_by = policy.enforce ? std::optional(version_deadline) : std::nullopt;
     TRY(protocol::AckBody ack, wait_for_host(send_hint, probe, deadline, version_needed_by));
     const auto status = probe.status(base::monotonic_now());
@@ -81,7 +81,7 @@ Session::Result Session::ping_inner(ByteView payload, HostInfoProbe& probe,
 
         bool answered = false;
         const bool ended =
-            state_->inbound.wait_until(sent_at + kAnswerTime, [&](const SessionInboundState& inbound) {
+            state_->inbound.wait_until(sent_at + kPingTimeout, [&](const SessionInboundState& inbound) {
                 const auto& pong = inbound.last_ping_payload;
                 answered = inbound.display_ack ||
                            (pong && std::equal(pong->begin(), pong->end(), payload.begin(), payload.end()));
@@ -139,7 +139,7 @@ std::expected<protocol::AckBody, ConnectError> Session::wait_for_host(
     Instant hint_due = base::monotonic_now() + kRepeatHintAfter;
     std::optional<protocol::AckBody> ack;
     bool ended = false;
-    auto look = [&](SessionInboundState& inbound) {
+    auto take_replies = [&](SessionInboundState& inbound) {
         const bool is_new = (!ack && inbound.display_ack) || (ack && inbound.host_info);
         if (!ack) ack = std::exchange(inbound.display_ack, std::nullopt);
         probe.take_reply(inbound);
@@ -159,7 +159,7 @@ std::expected<protocol::AckBody, ConnectError> Session::wait_for_host(
             TRY_DO(send_hint());
             hint_due = now + kRepeatHintAfter;
         }
-        state_->inbound.wait_until(now + HostInfoProbe::kStep, look);
+        state_->inbound.wait_until(now + HostInfoProbe::kStep, take_replies);
     }
 }
 

@@ -60,7 +60,7 @@ std::optional<Duration> InputPendingWindow::ack_cumulative(std::uint64_t event_i
         const Pending& event = at->second;
         if (event.alone && event.retransmissions == 0) round_trip = now - event.first_sent;
         at = pending_.erase(at);
-        patient_since_ = now;
+        timeout_restarted_at_ = now;
     }
     return round_trip;
 }
@@ -68,13 +68,13 @@ std::optional<Duration> InputPendingWindow::ack_cumulative(std::uint64_t event_i
 bool InputPendingWindow::has_timed_out(Instant now) const {
     return std::any_of(pending_.begin(), pending_.end(), [&](const auto& entry) {
         const Pending& event = entry.second;
-        if (event.first_sent < patient_since_) return now - patient_since_ >= kMaxWait;
+        if (event.first_sent < timeout_restarted_at_) return now - timeout_restarted_at_ >= kMaxWait;
         return event.retransmissions >= kMaxRetransmissions || now - event.first_sent >= kMaxWait;
     });
 }
 
 bool InputPendingWindow::may_still_be_acknowledged(Instant ended_at, Duration round_trip, Instant now) const {
-    const Duration pause = now - std::max(ended_at, patient_since_);
+    const Duration pause = now - std::max(ended_at, timeout_restarted_at_);
     return !pending_.empty() && now - ended_at < kMaxWaitAtEnd &&
            pause < kPauseAtEnd + kRoundTripsAtEnd * round_trip;
 }

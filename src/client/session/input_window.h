@@ -42,7 +42,7 @@ class InputPendingWindow {
     /// acknowledged no other event in the meantime.
     bool has_timed_out(Instant now) const;
     /// Call this after the process was suspended. Restarts the timeout of has_timed_out().
-    void resume(Instant now) { patient_since_ = now; }
+    void resume(Instant now) { timeout_restarted_at_ = now; }
     /// After the user has ended the session: returns true if the host may still accept the remaining input.
     bool may_still_be_acknowledged(Instant ended_at, Duration round_trip, Instant now) const;
 
@@ -59,7 +59,7 @@ class InputPendingWindow {
     std::uint64_t next_event_id_ = 1;
     std::uint64_t next_to_send_ = 1;
     std::map<std::uint64_t, Pending> pending_;  ///< by event id
-    Instant patient_since_{};
+    Instant timeout_restarted_at_{};
 };
 
 }  // namespace quillomar::client

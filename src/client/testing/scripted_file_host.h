@@ -35,10 +35,10 @@ class ScriptedFileHost {
         send(PayloadType::FileError, transfer_id, to_bytes(bytes_of(text)));
     }
 
-    /// Sent for every read request.
+    /// Content of the file that the host sends for every request.
     Bytes file;
     bool resends = true;
-    /// Requested by the client for the latest transfer.
+    /// Offset from which the client has requested the latest transfer.
     std::uint64_t start_offset = 0;
     /// Returns true for messages that the network loses.
     std::function<bool(PayloadType)> loses = [](PayloadType) { return false; };

@@ -105,7 +105,7 @@ TEST_F(AccountKeysTest, DamagedStateDoesntExposeTheDeviceKeyToOthers) {
     EXPECT_EQ(controller_key(), "none");
 
     EXPECT_EQ(device_key("ada"), file_of_ada);
-    ASSERT_TRUE(put_damaged_trust_state_aside()) << "the app ends before there is a new key";
+    ASSERT_TRUE(back_up_damaged_trust_state()) << "the app ends before there is a new key";
     EXPECT_NE(device_key("eve"), file_of_ada);
     EXPECT_EQ(device_key("ada"), file_of_ada);
 }

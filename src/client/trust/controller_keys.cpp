@@ -31,7 +31,7 @@ Outcome<Error> check_signed_in(const std::string& account_id) {
     return trust_error("account_mismatch", "the controller key's account is no longer signed in");
 }
 
-bool latch_of_another(const TrustState& state, const std::string& account_id) {
+bool latch_belongs_to_another_account(const TrustState& state, const std::string& account_id) {
     return state.latch && state.latch->account_id != account_id;
 }
 
@@ -42,7 +42,7 @@ std::expected<ControllerKeySummary, Error> trust_generate_controller_key(const s
     TRY(const StoredControllerKey key, new_key(account_id, device_label));
     const auto change = [&](TrustState& state) -> Outcome<Error> {
         TRY_DO(check_signed_in(account_id));
-        if (latch_of_another(state, account_id)) {
+        if (latch_belongs_to_another_account(state, account_id)) {
             return trust_error("account_mismatch",
                                "controller key account does not match persisted trust state");
         }
@@ -61,11 +61,11 @@ std::expected<ControllerKeySummary, Error> trust_generate_controller_key(const s
 std::expected<ReplacedControllerKey, Error> replace_unusable_controller_key(const std::string& account_id,
                                                                             const std::string& device_label) {
     const auto check_latch = [&](const TrustState& state) -> Outcome<Error> {
-        if (!latch_of_another(state, account_id)) return {};
+        if (!latch_belongs_to_another_account(state, account_id)) return {};
         return trust_error("account_mismatch", "this device's trust latch belongs to another account");
     };
     TRY_DO(check_signed_in(account_id));
-    TRY(const auto damaged, put_damaged_trust_state_aside());
+    TRY(const auto damaged, back_up_damaged_trust_state());
     TRY(const TrustState before, trust_state());
     TRY_DO(check_latch(before));
     TRY(const StoredControllerKey key, new_key(account_id, device_label));

@@ -8,8 +8,8 @@ namespace {
 using Error = TrustBridgeErrorInfo;
 using CustodyError = transport::ControllerKeyCustodyError;
 
-/// How an error of the key custody is reported. Trust calls use `code`. Connect calls use one of three codes,
-/// which show whether a new key would help.
+/// Describes how an error of the key custody is reported. Trust calls use `code`. Connect calls use one of
+/// three codes, which show whether a new key would help.
 struct Report {
     CustodyError error;
     std::string_view code;

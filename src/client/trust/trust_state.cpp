@@ -261,7 +261,7 @@ std::expected<std::optional<std::string>, Error> back_up_trust_state() {
     return trust_error("persistence_error", "no free trust state backup name");
 }
 
-std::expected<std::optional<std::string>, Error> put_damaged_trust_state_aside() {
+std::expected<std::optional<std::string>, Error> back_up_damaged_trust_state() {
     const std::filesystem::path path = current_path();
     if (load(path) || !base::read_file(path, kMaxFileSize)) return std::nullopt;
     TRY(auto copy, back_up_trust_state());

@@ -7,9 +7,9 @@
 #include "base/result.h"
 #include "client/trust/trust_records.h"
 
-/// What this computer knows about its account's trust: its controller key, the state of the key's enrolment,
-/// and the controllers that the account trusts. Each account has its own file (AccountKeyFiles). Each call
-/// reads the file again. A file that can't be read is an error, never an empty state.
+/// The trust state of this computer: its controller key, the state of the key's enrolment, and the
+/// controllers that the account trusts. Each account has its own file (AccountKeyFiles). Each call reads the
+/// file again. A file that can't be read is an error, never an empty state.
 namespace quillomar::client {
 
 struct TrustState {
@@ -35,7 +35,7 @@ std::filesystem::path trust_state_path(std::string_view suffix);
 /// Like trust_state(), but reads this file, which can also be a backup.
 std::expected<TrustState, TrustBridgeErrorInfo> read_trust_state(const std::filesystem::path& path);
 
-/// How the names of backups start. The time of the backup follows.
+/// Beginning of the file names of backups. The time of the backup follows.
 inline constexpr std::string_view kTrustStateBackup = "trust-state-v1.stale-controller-";
 /// Copies the file to a backup next to it, and returns the backup's path, or std::nullopt if there is no
 /// file. Call it from within a change.
@@ -43,7 +43,7 @@ std::expected<std::optional<std::string>, TrustBridgeErrorInfo> back_up_trust_st
 
 /// Copies a damaged file to a backup, and replaces it with an empty state. Returns the backup's path, or
 /// std::nullopt if the file is valid, missing or can't be read at the moment.
-std::expected<std::optional<std::string>, TrustBridgeErrorInfo> put_damaged_trust_state_aside();
+std::expected<std::optional<std::string>, TrustBridgeErrorInfo> back_up_damaged_trust_state();
 
 /// Decodes exactly 2 * `length` hexadecimal digits. Ignores whitespace around them.
 std::expected<Bytes, TrustBridgeErrorInfo> parse_trust_hex(std::string_view text, std::size_t length);

@@ -15,7 +15,7 @@ namespace {
 
 using namespace decode_result;
 
-constexpr std::uint64_t kFramesToJudgeBy = 8;
+constexpr std::uint64_t kMinFramesForRate = 8;
 constexpr Duration kRateRequestInterval = 1s;
 constexpr Duration kRepeatRateAfter = 30s;
 constexpr double kShareOfCapacity = 0.8;
@@ -114,7 +114,7 @@ void DecodeResultHandler::count(const VideoFrame& frame, Instant now) {
 
 /// Limits the host's frame rate to what the decoder can handle, or to a low rate if the video isn't visible.
 void DecodeResultHandler::adapt_frame_rate(Instant now) {
-    if (counters_.counts.frames_decoded < kFramesToJudgeBy) return;
+    if (counters_.counts.frames_decoded < kMinFramesForRate) return;
     if (rate_requested_at_ && now - *rate_requested_at_ < kRateRequestInterval) return;
     const std::uint16_t wanted = fps_milli_to_request();
     if (wanted == 0) return;

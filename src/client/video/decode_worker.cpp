@@ -82,7 +82,7 @@ bool DecodeWorker::prepare_for(const protocol::AssembledVideoFrame& frame, Insta
     }
     if (awaiting_keyframe_ && !frame.keyframe) return false;
     if (!is_h26x(codec_)) return true;
-    const auto failure = watch_.record_fed(now);
+    const auto failure = monitor_.record_fed(now);
     if (!failure) return true;
     report(DecoderFailing{*failure, codec_, width_, height_});
     replace_decoder(now);
@@ -111,7 +111,7 @@ void DecodeWorker::fall_back_to_vp9(Instant now) {
 void DecodeWorker::install(WorkerDecoder decoder, VideoCodec codec) {
     decoder_ = std::move(decoder);
     codec_ = codec;
-    watch_.codec_switched(codec);
+    monitor_.codec_switched(codec);
     fed_ = 0;
     awaiting_keyframe_ = false;
     fallback_pending_ = false;
@@ -126,12 +126,14 @@ std::optional<DecoderCreationError> DecodeWorker::replace_decoder(Instant now) {
     return std::nullopt;
 }
 
-bool DecodeWorker::never_produced_output() const { return codec_ != VideoCodec::Vp9 && !watch_.has_output(); }
+bool DecodeWorker::never_produced_output() const {
+    return codec_ != VideoCodec::Vp9 && !monitor_.has_output();
+}
 
 void DecodeWorker::on_picture(codec::DecodedFrame picture, DecodeJob job, Duration decode_duration) {
     width_ = picture.width;
     height_ = picture.height;
-    watch_.output_arrived();
+    monitor_.output_arrived();
     report(Picture{{.picture = std::move(picture),
                     .frame_id = job.frame.frame_id,
                     .captured_us = job.frame.frame_stamp,
@@ -142,11 +144,11 @@ void DecodeWorker::on_picture(codec::DecodedFrame picture, DecodeJob job, Durati
 
 void DecodeWorker::on_error(const codec::CodecError& error, bool keyframe, Instant now) {
     if (codec::is_bind_refusal(error)) {
-        if (is_h26x(codec_)) watch_.undo_record_fed();
+        if (is_h26x(codec_)) monitor_.undo_record_fed();
         --fed_;
         return report(KeyframeNeeded{"decode-failed"});
     }
-    watch_.error_counted();
+    monitor_.error_counted();
     if (std::holds_alternative<codec::codec_error::DecodeFailed>(error)) {
         if (keyframe && ++failed_keyframes_ >= kMaxFailedKeyframes && !replace_decoder(now))
             failed_keyframes_ = 0;

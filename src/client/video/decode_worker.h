@@ -55,7 +55,7 @@ class DecodeWorker {
     std::shared_ptr<DecodedFrameResults> results_;
 
     VideoCodec codec_ = VideoCodec::Vp9;
-    DecoderMonitor watch_;
+    DecoderMonitor monitor_;
     std::uint32_t fed_ = 0;               ///< frames passed to the current decoder
     std::uint32_t failed_keyframes_ = 0;  ///< in a row
     bool awaiting_keyframe_ = false;

@@ -9,7 +9,7 @@
 
 namespace quillomar::client {
 
-/// The problem of a decoder that accepts frames but produces too few pictures.
+/// The problem of a decoder that accepts frames but returns too few images.
 struct DecoderFailure {
     enum class Kind : std::uint8_t { Stalled, Swallowing, Erroring };
 
@@ -21,7 +21,7 @@ struct DecoderFailure {
     bool repeated = false;  ///< the codec has had problems before
 };
 
-/// Notices H.264 and H.265 decoders that accept frames but return no pictures, or too few, or errors.
+/// Detects H.264 and H.265 decoders that accept frames but return too few images, none at all, or errors.
 class DecoderMonitor {
  public:
     /// Call this before each frame that is passed to such a decoder.
@@ -32,7 +32,7 @@ class DecoderMonitor {
     void error_counted() { ++window_.errors; }
     void codec_switched(VideoCodec codec);
 
-    /// Whether the codec in use has ever given a picture here.
+    /// Returns true if the current codec has produced an image in this session.
     bool has_output() const { return records_.contains(codec_) && records_.at(codec_).has_output; }
 
  private:

@@ -11,8 +11,8 @@ struct OutputWatch : ::testing::Test {
     DecoderMonitor watch;
     Instant now{1h};
 
-    /// Feeds frames at this interval, and simulates the given number of pictures and errors. Returns the
-    /// first problem.
+    /// Feeds `frames` frames at this interval, and simulates this many decoded pictures and errors. Returns
+    /// the first problem.
     std::optional<DecoderFailure> feed(int frames, Duration interval, int pictures, int errors = 0) {
         for (int i = 0; i < frames; ++i, now += interval) {
             if (auto failure = watch.record_fed(now)) return failure;

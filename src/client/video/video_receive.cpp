@@ -80,10 +80,10 @@ VideoReceive::Result VideoReceive::act_on(const GateOutcome& outcome, Instant no
 
 VideoReceive::Result VideoReceive::dispatch_ready_frames(Instant now) {
     while (gate_.ready_count() > 0) {
-        const auto gone = try_dispatch(gate_.next_ready(), now);
-        if (gone && !*gone) break;
+        const auto dispatched = try_dispatch(gate_.next_ready(), now);
+        if (dispatched && !*dispatched) break;
         gate_.drop_next_ready();
-        if (!gone) return fail(gone.error());
+        if (!dispatched) return fail(dispatched.error());
     }
     if (gate_.ready_count() <= kMaxReady) return {};
     neighbours_.counters.counts.dropped_queue_full += gate_.give_up_now().flushed;

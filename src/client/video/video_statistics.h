@@ -27,7 +27,7 @@ class RateWindow {
     double last_rate_ = 0;
 };
 
-/// What the reference gate did: held frames back, dropped outdated ones, or gave up on missing ones.
+/// Counts the decisions of the ReferenceOrderGate.
 struct GateCounts {
     std::uint64_t held = 0;
     std::uint64_t dropped = 0;
@@ -35,7 +35,7 @@ struct GateCounts {
     std::uint64_t flushed = 0;  ///< frames dropped because the gate gave up
 };
 
-/// Statistics of a session's video so far.
+/// Statistics of a session's video since its start.
 struct VideoCounts {
     std::uint64_t packets_received = 0;  ///< packets of the video channel
     std::uint64_t bytes_received = 0;
