@@ -9,9 +9,9 @@
 
 namespace quillomar::base {
 
-/// Reuses large objects as soon as nobody holds them any longer, because allocating new memory takes longer
-/// than most work with it. Not thread-safe, but the returned objects can be used on other threads and outlive
-/// the pool.
+/// Reuses large objects as soon as their last user has released them, because allocating new memory takes
+/// longer than most work with it. Not thread-safe, but the returned objects can be used on other threads and
+/// outlive the pool.
 template <typename T>
 class Pool {
  public:

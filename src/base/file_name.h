@@ -3,7 +3,7 @@
 #include <string>
 #include <string_view>
 
-/// Functions for file names that come from others.
+/// Functions for file names from untrusted sources.
 namespace quillomar::base {
 
 /// Removes misleading characters, all characters in `forbidden`, and surrounding dots and spaces from a name.

@@ -24,7 +24,7 @@ void Poller::watch(int fd, std::uint64_t token, bool input, bool output) {
     const std::uint32_t events = (input ? EPOLLIN : 0u) | (output ? EPOLLOUT : 0u);
     epoll_event event{events, {.u64 = token}};
     auto watched = watched_.find(fd);
-    if (events == 0) {  // taken out: the system reports failures of whatever is in
+    if (events == 0) {  // removed, because the system always reports failures of watched descriptors
         if (watched == watched_.end()) return;
         ::epoll_ctl(epoll_.get(), EPOLL_CTL_DEL, fd, nullptr);
         watched_.erase(watched);

@@ -163,7 +163,7 @@ Outcome<IoError> PendingFile::replace() {
 Outcome<IoError> PendingFile::publish_new() {
     if (::renameat2(AT_FDCWD, temporary_.c_str(), AT_FDCWD, target_.c_str(), RENAME_NOREPLACE) == 0) {
         temporary_.clear();
-    } else if (errno == EINVAL) {  // not on this file system, which may know hard links
+    } else if (errno == EINVAL) {  // not supported by this file system, which may support hard links
         TRY_DO(outcome(::link(temporary_.c_str(), target_.c_str())));
         ::unlink(temporary_.c_str());
         temporary_.clear();

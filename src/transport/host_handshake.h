@@ -16,7 +16,7 @@ namespace quillomar::transport {
 ///
 ///     TRY(auto handshake, HostHandshake::answer(hello, connection_id, identity));   // send host_hello()
 ///     TRY(auto judgement, handshake.judge(client_auth, keys_admitted_here, allow_password));
-///     TRY_DO(handshake.accept(client_auth, judgement.verdict));                     // ask for the admission
+///     TRY_DO(handshake.accept(client_auth, judgement.verdict));                     // admit the controller
 ///     TRY(Bytes host_auth, handshake.host_auth());                                  // send both
 ///     TRY(Bytes finished, handshake.finished());
 ///     TRY(auto sessions, handshake.derive_sessions());

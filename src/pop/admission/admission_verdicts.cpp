@@ -80,7 +80,7 @@ void AdmissionVerdicts::apply(const AdmissionResult& result, AdmissionQueries& q
 void AdmissionVerdicts::apply_late_denial(const AdmissionResult& result, AdmissionQueries& queries,
                                           HostPublisher& hosts, Instant now) {
     const auto connection_id = crypto::derive_connection_id(result.host_id);
-    if (!connection_id) return;  // only registrations whose names derive one are asked about
+    if (!connection_id) return;  // only hosts with a valid id are queried
     const std::string cid = cid_text(*connection_id);
     queries.record_denial(*connection_id);
     refused_log.line(
@@ -146,7 +146,7 @@ void AdmissionVerdicts::sweep(HostPublisher& hosts, Instant now) {
     }
     for (const std::uint64_t connection_id : stale) {
         admitted_.erase(connection_id);
-        if (!hosts.published(connection_id)) continue;  // it left by itself
+        if (!hosts.published(connection_id)) continue;  // the host has already left
         refused_log.line("admission cid={} depublished: {}\n", cid_text(connection_id), kStale);
         hosts.depublish(connection_id);
     }

@@ -28,8 +28,8 @@ constexpr const char* kOutcomeKeys = "QUILLOMAR_POP_ADMISSION_OUTCOME_PUBKEYS";
 constexpr std::uint64_t kMaxTimeoutMs = 24 * 3'600'000;
 constexpr std::size_t kMaxPemFileSize = 1024 * 1024;
 
-/// Returns true if the files contain valid certificates and a valid key. Keys with a passphrase are rejected,
-/// because nobody could enter it.
+/// Returns true if the files contain valid certificates and a valid key. Rejects keys with a passphrase,
+/// because no user is there to enter it.
 bool usable(const std::string& certificate, const std::string& key, const std::string& authorities) {
     const std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> context(SSL_CTX_new(TLS_client_method()),
                                                                     &SSL_CTX_free);

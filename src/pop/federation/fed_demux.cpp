@@ -81,7 +81,7 @@ void FedDemux::handle(tunnel_command::OpenAttempt& command, Instant now) {
         make_room(command.attempt, now);
         stream = streams_.open(request.connection_id, now);
     }
-    if (!stream) return;  // the controller asks again
+    if (!stream) return;  // the controller will repeat its request
     streams_.send(*stream, *std::move(message));
     handshakes_.emplace(stream->generation, Handshake{*stream, Requested{std::move(command.attempt)}});
 }
@@ -102,18 +102,18 @@ void FedDemux::make_room(const EntryAttempt& attempt, Instant now) {
         const base::IpAddress& source = requested ? requested->attempt.source.ip : awaited->source;
         attempts[source.subscriber()].push_back(generation);
     }
-    const auto most =
+    const auto largest =
         std::ranges::max_element(attempts, {}, [](const auto& entry) { return entry.second.size(); });
-    if (most == attempts.end()) return;
-    const auto goes = handshakes_.find(most->second.front());
-    if (const auto* awaited = std::get_if<Accepted>(&goes->second.state))
-        tables_.entry.remove(awaited->terms, tunnel_, goes->second.stream);
-    streams_.drop(goes->second.stream, CloseReason::Refused, now);
-    handshakes_.erase(goes);
+    if (largest == attempts.end()) return;
+    const auto evicted = handshakes_.find(largest->second.front());
+    if (const auto* awaited = std::get_if<Accepted>(&evicted->second.state))
+        tables_.entry.remove(awaited->terms, tunnel_, evicted->second.stream);
+    streams_.drop(evicted->second.stream, CloseReason::Refused, now);
+    handshakes_.erase(evicted);
 }
 
 void FedDemux::handle(tunnel_command::JoinController& command, Instant now) {
-    if (handshakes_.erase(command.stream.generation) == 0) return;  // the leg ends with the command
+    if (handshakes_.erase(command.stream.generation) == 0) return;  // the command owns the leg and closes it
     streams_.send(command.stream, to_bytes(command.proof));
     streams_.confirm(command.stream);
     legs_.start(command.stream, std::move(command.leg), now);
@@ -181,7 +181,7 @@ void FedDemux::handle(MessageReceived& event, Instant now) {
 
 void FedDemux::home_answered(StreamRef stream, const EntryAttempt& attempt, ByteView answer, Instant now) {
     const auto home = protocol::decode_fed_home_reply_v1(answer);
-    if (!home || home->home_region != tunnel_->region) return;  // a relay speaks for its own region only
+    if (!home || home->home_region != tunnel_->region) return;  // a relay may only answer for its own region
     const protocol::ZqRv1FedRequest& request = attempt.request;
     const FedProofTerms terms{request.connection_id,   request.host_id,   request.controller_public_key,
                               request.candidate_nonce, home->home_region, home->home_relay_addr,

@@ -28,19 +28,19 @@ void FederationSnapshot::send(const base::UdpSocket& socket, const FedRegistry& 
 
 std::vector<std::string> FederationSnapshot::next_lines(const FedRegistry& registry) {
     std::vector<std::string> lines;
-    const auto tell = [&](std::uint64_t connection_id) {
+    const auto add_line = [&](std::uint64_t connection_id) {
         const protocol::PeerRecord* record = registry.get(connection_id);
         const bool is_here = record != nullptr && record->pop_region == region_;
         if (is_here) lines.push_back(encode_federation_delta(*record));
         return is_here;
     };
-    for (std::uint64_t host : std::exchange(new_hosts_, {})) tell(host);
+    for (std::uint64_t host : std::exchange(new_hosts_, {})) add_line(host);
 
     auto host = hosts_.upper_bound(last_sent_);
     for (std::size_t left = hosts_.size(); left > 0 && lines.size() < kMaxLinesAtOnce; --left) {
         if (host == hosts_.end()) host = hosts_.begin();
         last_sent_ = *host;
-        host = tell(*host) ? std::next(host) : hosts_.erase(host);
+        host = add_line(*host) ? std::next(host) : hosts_.erase(host);
     }
     return lines;
 }

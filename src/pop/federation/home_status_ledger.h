@@ -78,7 +78,7 @@ class HomeStatusLedger {
     };
     using Entries = std::map<std::pair<std::string, std::string>, HomeStatusEntry>;
 
-    /// Removes entries that no older record can contradict any more. Returns false if there are none.
+    /// Removes entries that are no longer needed to recognize older records. Returns false if there are none.
     bool make_room(Instant now);
 
     const PinnedKeys pinned_keys_;

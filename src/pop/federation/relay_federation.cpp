@@ -126,7 +126,7 @@ bool RelayFederation::take_delta(ByteView datagram, const base::SocketAddress& s
     }
     const std::string peer_id = base::printable(record->peer_id), description = describe(*record);
     const auto applied = registry_.apply(*std::move(record), now);
-    if (!is_new) return true;  // it comes again every second
+    if (!is_new) return true;  // repeated every second
     base::RateLimitedLog& log = applied && *applied ? granted_log : refused_log;
     log.line("federation delta from {} {} peer_id={} {}\n", source.text(), verdict(applied), peer_id,
              description);

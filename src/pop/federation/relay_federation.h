@@ -10,7 +10,7 @@
 
 namespace quillomar::pop {
 
-/// How this relay presents itself to the relays of other regions.
+/// Identifies this relay to the relays of other regions.
 struct FederationSettings {
     std::string region;
     base::SocketAddress relay_addr;      ///< address that hosts sign in their records

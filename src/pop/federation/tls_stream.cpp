@@ -100,7 +100,7 @@ struct TlsStream::Session {
     std::expected<Owner<SSL_CTX, SSL_CTX_free>, IoError> configure(const TunnelIdentity& identity);
     static int check_certificate(X509_STORE_CTX* presented, void* self);
     Outcome<IoError> shake_hands(Instant deadline, const std::stop_token& stop);
-    /// Returns the error that the result of an SSL call stands for.
+    /// Returns the error for the result of an SSL call.
     IoError error_of(int result) const;
 };
 
@@ -160,7 +160,8 @@ Outcome<IoError> TlsStream::Session::shake_hands(Instant deadline, const std::st
         if (error.kind() != IoErrorKind::WouldBlock) return fail(error);
         const short awaited = SSL_want_write(ssl.get()) ? POLLOUT : POLLIN;
         TRY(bool ready, base::wait_until_ready(socket.fd(), awaited, deadline, stop));
-        if (!ready || base::monotonic_now() >= deadline)  // a peer that trickles is always ready
+        // The socket of a peer that sends single bytes is always ready, so the deadline is checked here, too.
+        if (!ready || base::monotonic_now() >= deadline)
             return fail(IoError::fixed(IoErrorKind::TimedOut, "absolute deadline exceeded"));
     }
 }

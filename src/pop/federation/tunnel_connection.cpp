@@ -31,7 +31,7 @@ class TunnelConnection {
     ~TunnelConnection() {
         tables_.connections.remove(handle_);
         handle_->commands.close();
-        while (handle_->commands.try_recv()) {  // gives the legs back that came too late
+        while (handle_->commands.try_recv()) {  // destroys late commands and closes the legs in them
         }
     }
 
@@ -75,7 +75,7 @@ class TunnelConnection {
             streams_.receive(ByteView(buffer).first(*count), now_);
             handle_events();
         }
-        return true;  // TLS may hold what the socket doesn't tell of any more
+        return true;  // TLS may have buffered data for which the socket doesn't become readable again
     }
 
     void handle_events() {

@@ -81,7 +81,7 @@ void TunnelRuntime::listen(const std::stop_token& stop) {
             fmt::print(stderr, "WARN federated tunnel dropped: {}\n", thread.error().message());
         }
     }
-    for (base::Thread& thread : connections) thread.request_stop();  // all at once, then one waits for each
+    for (base::Thread& thread : connections) thread.request_stop();  // the destructors then wait for them
 }
 
 void TunnelRuntime::accept(base::TcpListener::Accepted accepted, const std::stop_token& stop) {

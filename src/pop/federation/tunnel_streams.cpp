@@ -193,24 +193,24 @@ void TunnelStreams::stop_pending(TunnelStream& stream) {
     if (std::exchange(stream.pending, false)) --pending_;
 }
 
-/// Frees the stream's memory. The peer is notified of its end before it is notified of a new stream.
-void TunnelStreams::release_memory(TunnelStream& stream) {
+/// Excludes the stream from the limits for pending streams and for its key.
+void TunnelStreams::exclude_from_limits(TunnelStream& stream) {
     stop_pending(stream);
-    if (stream.closing) return;  // it had none any more
+    if (stream.closing) return;  // was excluded when it was closed
     if (auto of_key = streams_of_key_.find(stream.key); --of_key->second == 0) streams_of_key_.erase(of_key);
 }
 
 void TunnelStreams::remove(std::uint32_t id) {
     auto found = streams_.find(id);
     TunnelStream& stream = found->second;
-    release_memory(stream);
+    exclude_from_limits(stream);
     inbound_.change(stream.buffered + stream.outstanding, 0);
     outbound_.change(stream.outbound_size, 0);
     streams_.erase(found);
 }
 
 void TunnelStreams::close(std::uint32_t id, TunnelStream& stream, CloseReason reason, Instant now) {
-    release_memory(stream);
+    exclude_from_limits(stream);
     stream.closing = true;
     stream.deadline = now + kAcknowledgeTimeout;
     outbound_.change(std::exchange(stream.outbound_size, 0), 0);
@@ -284,7 +284,7 @@ void TunnelStreams::handle(Data& data, Instant now) {
     }
     stream.outstanding -= count;
     stream.received += count;
-    if (stream.closing || stream.finishing) {  // nobody here reads it any more
+    if (stream.closing || stream.finishing) {  // the data is no longer needed
         inbound_.change(stream.buffered + stream.outstanding + count, stream.buffered + stream.outstanding);
         return;
     }

@@ -146,7 +146,7 @@ class TunnelStreams {
     const TunnelStream* find(StreamRef stream) const;
     std::optional<StreamRef> add_stream(std::uint32_t id, std::uint64_t key, bool pending, Instant now);
     void stop_pending(TunnelStream& stream);
-    void release_memory(TunnelStream& stream);
+    void exclude_from_limits(TunnelStream& stream);
     void remove(std::uint32_t id);
     void close(std::uint32_t id, TunnelStream& stream, CloseReason reason, Instant now);
     void give_up(std::uint32_t id, TunnelStream& stream, CloseReason reason, Instant now);
@@ -173,7 +173,7 @@ class TunnelStreams {
     TunnelFrameBuffer input_;
     std::deque<TunnelEvent> events_;
     std::deque<protocol::TunnelFrame> control_;
-    std::deque<std::uint32_t> sendable_;  // streams with data to send and credit for it, served in turn
+    std::deque<std::uint32_t> sendable_;  // streams with data and credit, in the order in which they may send
 
     Instant last_frame_;
     Instant last_ping_;

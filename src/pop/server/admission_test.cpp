@@ -56,7 +56,7 @@ class AdmissionTest : public ::testing::Test {
         return next_status().status;
     }
     protocol::RegStatus next_status() const {
-        while (true) {  // the relay also tells the host its address
+        while (true) {  // skips the relay's report of the host's address
             const auto status = protocol::parse_regstatus_v1(at_host_->receive_frame().payload);
             if (status) return *status;
         }

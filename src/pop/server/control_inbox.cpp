@@ -21,7 +21,7 @@ bool ControlInbox::put(ByteView datagram, const base::SocketAddress& source, Sen
     const auto has_room = [&](const Queues& queues) {
         return queues.of[index].size() < kLimits[index].waiting;
     };
-    if (!queues_.read(has_room)) return false;  // only this thread puts: there is no less room later
+    if (!queues_.read(has_room)) return false;  // remains true below, because only this thread adds datagrams
     ControlDatagram copy{to_bytes(datagram), source};
     queues_.change([&](Queues& queues) { queues.of[index].push_back(std::move(copy)); });
     return true;

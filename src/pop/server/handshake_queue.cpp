@@ -6,8 +6,7 @@ namespace quillomar::pop {
 namespace {
 
 constexpr Duration kRemembered = 30s;
-constexpr Duration kMaxRetryInterval =
-    1s;  // waiting controllers repeat their ClientHello more often than this
+constexpr Duration kMaxRetryInterval = 1s;  // waiting controllers repeat their ClientHello more often
 constexpr std::size_t kMaxTurns = 16;
 
 }  // namespace

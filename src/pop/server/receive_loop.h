@@ -16,11 +16,11 @@
 ///                              |
 ///                  +-----------+-----------+
 ///                  |                       |
-///          frames of sessions          all else
+///          frames of sessions       everything else
 ///                  |                       |
 ///             RelayTable              ControlInbox     bounded; registered hosts come first
 ///                  |                       |
-///         the peer's address          ControlLoop      a thread of its own: checks and signs
+///         the peer's address          ControlLoop      a separate thread: checks and signs
 ///
 /// For a frame of a session, the relay looks up the connection id in the header once, and sends the datagram
 /// unchanged in the same batch in which it arrived. Nothing is copied, allocated or parsed for it.
@@ -32,8 +32,8 @@
 ///   trust reader (Admission).
 /// - Keepalives: The host confirms the address that the relay has reported to it.
 /// - Rendezvous: A controller requests a host by its id. The answer contains the addresses of the host and of
-///   this relay, and the host is asked to open its NAT. Hosts in other regions are requested there
-///   (Federation).
+///   this relay, and the host receives an instruction to open its NAT. For hosts in other regions, the
+///   request is forwarded to their relay (Federation).
 /// - NAT probes, and the messages of other relays.
 /// - AddressProofs: Controllers that have proved their address take precedence over forged requests.
 ///

@@ -53,7 +53,7 @@ class RegionsTest : public ::testing::Test {
 
     std::string ask(ByteView question, Duration timeout) const {
         std::array<std::uint8_t, 1500> buffer;
-        while (client_.try_receive_from(buffer)) {  // what an earlier question was answered, too late
+        while (client_.try_receive_from(buffer)) {  // discards late answers to earlier requests
         }
         EXPECT_TRUE(client_.send_to(question, sg_.as_peer().address));
         const auto answer = client_.receive_from(buffer, base::monotonic_now() + timeout);

@@ -16,11 +16,10 @@ constexpr Duration kClientSilence = 30s;  // time without frames after which ano
 constexpr Duration kClientTimeout = 5s;
 // time for which a controller is assigned before the host has accepted it
 constexpr Duration kHandshakeTime = 2s;
-constexpr Duration kHostPause = 1500ms;    // hosts send at least twice per second during a session
-constexpr Duration kClientPause = 3s;      // controllers answer at least once per second
-constexpr Duration kPingTimeout = 1500ms;  // controllers that receive nothing send a ping once per second
-constexpr Duration kMaxFrameDelay =
-    500ms;  // maximum delay of frames that were sent before the end of a session
+constexpr Duration kHostPause = 1500ms;       // hosts send at least twice per second during a session
+constexpr Duration kClientPause = 3s;         // controllers answer at least once per second
+constexpr Duration kPingTimeout = 1500ms;     // controllers that receive nothing send a ping once per second
+constexpr Duration kMaxFrameDelay = 500ms;    // for frames that were sent before the end of a session
 constexpr Duration kCandidateLifetime = 30s;  // since the first ClientHello
 constexpr std::size_t kMaxCandidates = 8;
 constexpr std::uint8_t kMaxMoves = 4;
@@ -89,7 +88,7 @@ bool RelayTable::enter_host(std::uint64_t connection_id, const base::SocketAddre
 
     entry.host = address;
     entry.live = false;
-    if (entry.client) {  // it goes on with the host at its new address, as another session
+    if (entry.client) {  // the controller continues in a new session with the host's new address
         const Client client = *entry.client;
         end_session(connection_id, entry, RelayEventKind::AuthorizationReplaced);
         confirm(connection_id, entry, client.address, now);

@@ -290,7 +290,8 @@ TEST_F(RelayTableTest, CandidatesTakeTurnsWithTheHandshake) {
         return destination_of(send(kHost, PayloadType::HsHostHello, host_hello(number)));
     };
     EXPECT_EQ(begin(unknown_peer), unknown_peer.text());
-    for (int i = 0; i < 5; ++i) {  // the stranger never ends a handshake, and begins again in time
+    // the unknown peer never completes its handshake, but starts the next one in time
+    for (int i = 0; i < 5; ++i) {
         now_ += 300ms;
         EXPECT_EQ(begin(kClient), unknown_peer.text());
         EXPECT_EQ(begin(unknown_peer), unknown_peer.text());

@@ -7,11 +7,11 @@
 
 namespace quillomar::pop {
 
-/// Tells controllers how to reach a host, and notifies hosts of controllers.
+/// Sends controllers the addresses of a host, and notifies the host of them.
 ///
 /// The first answer contains a cookie. By repeating its request with the cookie, a controller proves that it
-/// receives data at its address. Only then is the host asked to open its NAT, and the controller may connect
-/// over TCP.
+/// receives data at its address. Only then does the host receive an instruction to open its NAT, and the
+/// controller may connect over TCP.
 class Rendezvous {
  public:
     Rendezvous(const ControlContext& context, RegisteredHosts& hosts) : context_(context), hosts_(hosts) {}

@@ -69,7 +69,7 @@ std::expected<SocketAddress, std::string> probe_address(const SocketAddress& bin
     if (set) return *set;
     if (bind.port == UINT16_MAX) return refuse("cannot derive probe port from {}", bind.port);
     SocketAddress next = bind;
-    if (bind.port != 0) ++next.port;  // any port, then any other one
+    if (bind.port != 0) ++next.port;  // port 0: the system chooses both ports
     return next;
 }
 

@@ -36,8 +36,8 @@ struct AnswerError {
     std::string_view step;
     std::string reason;
 };
-/// Sends a small answer. It is the first data that the peer receives, so it fits into the socket's buffer;
-/// otherwise the connection is given up.
+/// Sends a small answer. It is the first data that the peer receives, so it fits into the socket's buffer. If
+/// it doesn't, the connection is closed.
 Outcome<AnswerError> answer(const base::TcpStream& stream, const Frame& frame) {
     Bytes record;
     if (auto encoded = transport::encode_for_stream(frame, record); !encoded)
@@ -125,8 +125,8 @@ void AttachLoop::make_room() {
         const Attaching& connection = entry.second;
         return std::pair(!connection.challenge, attaching_slots_.count(connection.source));
     };
-    const auto goes = std::ranges::max_element(attaching_, {}, rank);
-    if (goes != attaching_.end()) remove(goes->first);
+    const auto evicted = std::ranges::max_element(attaching_, {}, rank);
+    if (evicted != attaching_.end()) remove(evicted->first);
 }
 
 void AttachLoop::read(std::uint64_t token, Instant now) {

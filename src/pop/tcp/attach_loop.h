@@ -40,7 +40,7 @@ class AttachLoop {
         std::optional<AcceptedAttach> host = {};  ///< host whose admission documents haven't arrived yet
         std::optional<protocol::AdmissionMaterialPush> push = {};
     };
-    /// What to do next with a connection.
+    /// The next step for a connection.
     enum class Step { Wait, GoOn, Done };
     using Advance = std::expected<Step, std::string>;
 

@@ -58,7 +58,7 @@ void BridgeLoop::follow(std::uint64_t token, Pairing::State state, Instant now) 
     auto pairing = pairings_.extract(token);
     if (state == Pairing::State::Accepted) {
         sessions_.try_emplace(token, pairing.mapped().take_accepted(), token, context_, poller_, buffer_);
-        return ready({token, true, false}, now);  // the host may have said more already
+        return ready({token, true, false}, now);  // the host may have sent more data already
     }
     const std::uint64_t connection_id = pairing.mapped().connection_id();
     auto untried = pairing.mapped().take_untried();

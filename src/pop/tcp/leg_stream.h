@@ -26,7 +26,7 @@ class LegStream {
     /// Fills the buffer, first with the bytes from keep(), then with received data. Returns an error if the
     /// stream has ended.
     std::expected<std::size_t, std::string> read(std::span<std::uint8_t> buffer);
-    /// Stores the bytes that the next read() begins with.
+    /// Stores an incomplete record, with which the data of the next read() begins.
     void keep(ByteView unfinished) { unfinished_.assign(unfinished.begin(), unfinished.end()); }
 
     /// Sends the bytes. Whatever the peer doesn't accept immediately is sent by flush(). Errors are ignored
@@ -49,7 +49,7 @@ class LegStream {
     Instant last_progress_;
 };
 
-/// What to do with a record. If a stop is requested, the following records remain unprocessed.
+/// Determines whether a record is forwarded or dropped, and whether the records after it are still processed.
 enum class RecordAction { Pass, Drop, PassAndStop, DropAndStop };
 
 /// Reads once from one connection, and writes complete records to the other one. `judge` decides about the

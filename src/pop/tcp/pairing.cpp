@@ -111,7 +111,7 @@ void Pairing::begin_attempt(Instant now) {
         state_ = State::Ended;
         return;
     }
-    if (has_hung_up(host_.socket())) {  // those who came for it wait for its next leg
+    if (has_hung_up(host_.socket())) {  // the waiting controllers are connected with its next connection
         granted_log.line("tcp relay cid={} stream closed: tcp stream closed\n", cid());
         state_ = State::Ended;
         return;

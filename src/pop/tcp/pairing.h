@@ -49,7 +49,7 @@ class Pairing {
         Instant started_at;
         bool hello_received = false;
         bool authenticated = false;
-        State verdict = State::InProgress;  ///< Over refers to this attempt only
+        State verdict = State::InProgress;  ///< Ended: only this attempt has ended
     };
 
     void begin_attempt(Instant now);

@@ -35,7 +35,7 @@ TEST(RelaySession, EndsWhenAPeerReadsNothingForThirtySeconds) {
     base::put_big_endian(record.data(), std::uint32_t{1400});
     Bytes records;
     for (int i = 0; i < 100; ++i) records.insert(records.end(), record.begin(), record.end());
-    for (int full = 0; full < 10;) {  // until neither the client's connection nor the host's takes more
+    for (int full = 0; full < 10;) {  // until the buffers of both connections are full
         full = host.peer.try_write(records) ? 0 : full + 1;
         session.ready(Side::Host, {2, true, false}, started_at);
     }

@@ -10,18 +10,18 @@
 #include "base/result.h"
 #include "protocol/clipboard/clipboard_error.h"
 
-/// What ClipboardText frames carry, in both directions: a short text whole, or a long one in numbered chunks
-/// that are acknowledged. The first byte tells which.
+/// The messages in ClipboardText frames, in both directions. A short text is sent in one message, a long one
+/// in numbered chunks that are acknowledged. The first byte determines the type of the message.
 namespace quillomar::protocol {
 
 constexpr std::size_t kMaxClipboardTextLen = 262'144;
 
-/// A whole text.
+/// A text in a single message.
 struct ClipboardPayload {
-    /// What fits one frame. Longer texts travel in chunks.
+    /// Maximum length that fits into one frame. Longer texts are sent in chunks.
     static constexpr std::size_t kMaxLenInOneFrame = 1316;
 
-    std::string content;  ///< as it came; text() checks the encoding
+    std::string content;  ///< as received; text() checks the encoding
 
     static std::expected<ClipboardPayload, ClipboardPayloadError> new_text(std::string text);
     static std::expected<ClipboardPayload, ClipboardPayloadError> decode(ByteView payload);
@@ -30,11 +30,11 @@ struct ClipboardPayload {
     DEBUG_FIELDS(ClipboardPayload, content)
 };
 
-/// Announces a text that is too long to be sent, by the header of its first chunk. All receivers refuse that
-/// with TextTooLarge, including those that don't notify their user.
+/// Returns the header of a text's first chunk, to announce a text that is too long to be sent. All receivers
+/// reject it with TextTooLarge, including those that don't notify their user.
 Bytes announce_too_large_text(std::size_t length);
 
-/// One piece of a text.
+/// A part of a long text.
 struct ClipboardChunk {
     static constexpr std::uint8_t kWantsAck = 1;
     static constexpr std::uint16_t kMinSize = 512;
@@ -43,15 +43,15 @@ struct ClipboardChunk {
     std::uint8_t chunk_flags = 0;
     std::uint32_t transfer_id = 0;
     std::uint32_t total_bytes = 0;
-    std::uint16_t chunk_size = kMaxSize;  ///< of each chunk but the last
+    std::uint16_t chunk_size = kMaxSize;  ///< size of all chunks except the last one
     std::uint16_t chunk_count = 0;
     std::uint16_t chunk_index = 0;
-    std::array<std::uint8_t, 32> text_sha256{};  ///< of the whole text
+    std::array<std::uint8_t, 32> text_sha256{};  ///< digest of the whole text
     Bytes data;
 
     static std::expected<ClipboardChunk, ClipboardChunkError> decode(ByteView payload);
     std::expected<Bytes, ClipboardChunkError> encode() const;
-    /// The numbers fit each other and the data.
+    /// Checks that the numbers are consistent with each other and with the data.
     Outcome<ClipboardChunkError> check() const;
     DEBUG_FIELDS(ClipboardChunk, chunk_flags, transfer_id, total_bytes, chunk_size, chunk_count, chunk_index,
                  text_sha256, data)

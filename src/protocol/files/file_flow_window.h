@@ -41,7 +41,7 @@ class FileSendWindow {
     struct Setup {
         std::uint64_t file_size = 0;
         std::uint64_t start_offset = 0;
-        bool large_window = false;        ///< the receiver asked for flow control
+        bool large_window = false;        ///< the receiver has requested flow control
         bool reliable_transport = false;  ///< nothing gets lost, so nothing is sent again
     };
     struct Statistics {

@@ -163,8 +163,8 @@ struct FileWriteDecision {
 };
 
 struct FileBlockAck {
-    std::uint64_t acked_index =
-        0;  ///< of the last block that was received in order; all bits are set before the first
+    /// Index of the last block that was received in order; all bits are set if there is none yet.
+    std::uint64_t acked_index = 0;
     std::uint64_t acked_bytes = 0;
 
     static FileResult<FileBlockAck> decode_body(ByteView body);

@@ -9,14 +9,14 @@
 /// candidate nonce, TCP required).
 namespace quillomar::protocol {
 
-/// What is needed to verify a signed line.
+/// The data that is needed to verify a signed line.
 struct SignedLineCheck {
     crypto::Ed25519PublicKey pop_key{};
     std::uint64_t now_us = 0;
     std::optional<RendezvousV2Binding> binding;  ///< set for rv=2
 };
 
-/// Tells the controller to repeat its request as a federated one.
+/// Instructs the controller to repeat its request as a federated one.
 struct FederatedHint {
     std::uint64_t connection_id = 0;
     bool tcp_required = true;
@@ -29,7 +29,7 @@ std::string build_federated_hint(const FederatedHint& hint, const crypto::Secret
                                  std::uint64_t now_us, const std::optional<RendezvousV2Binding>& binding);
 std::optional<FederatedHint> parse_federated_hint(ByteView datagram, const SignedLineCheck& check);
 
-/// Tells the controller to repeat its federated request with this cookie.
+/// Instructs the controller to repeat its federated request with this cookie.
 struct FedCookieReply {
     std::uint64_t connection_id = 0;
     std::array<std::uint8_t, 32> cookie{};
@@ -42,7 +42,7 @@ std::string build_fed_cookie_reply(const FedCookieReply& reply, const crypto::Se
                                    std::uint64_t now_us, const std::optional<RendezvousV2Binding>& binding);
 std::optional<FedCookieReply> parse_fed_cookie_reply(ByteView datagram, const SignedLineCheck& check);
 
-/// Tells the controller that the home relay has agreed, and that it can now attach with a proof for the
+/// Notifies the controller that the home relay has agreed, and that it can now attach with a proof for the
 /// relay's challenge.
 struct FederatedReply {
     std::uint64_t connection_id = 0;

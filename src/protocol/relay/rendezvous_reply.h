@@ -8,7 +8,7 @@
 /// A relay's answer to a rendezvous request for a host that is registered there: one signed line of text.
 namespace quillomar::protocol {
 
-/// The ways in which the host can be reached.
+/// The paths on which the host can be reached.
 struct RelayOffer {
     base::SocketAddress addr;  ///< address of the relay
     std::string region;
@@ -59,7 +59,7 @@ struct ParsedRendezvousReply {
 };
 std::expected<ParsedRendezvousReply, std::string> parse_rendezvous_reply_parts(ByteView datagram);
 
-/// What the controller needs to verify a reply.
+/// The data that the controller needs to verify a reply.
 struct RendezvousExpectation {
     crypto::Ed25519PublicKey pop_key{};
     std::uint64_t now_us = 0;

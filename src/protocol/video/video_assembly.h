@@ -14,7 +14,7 @@
 
 namespace quillomar::protocol {
 
-/// A whole encoded frame, as the decoder takes it.
+/// A complete encoded frame for the decoder.
 struct AssembledVideoFrame {
     std::uint64_t frame_id = 0;
     std::uint64_t frame_stamp = 0;
@@ -29,21 +29,21 @@ struct AssembledVideoFrame {
     ByteView encoded() const { return {buffer.get(), coded_frame_bytes}; }
 };
 
-using RequestTime = std::optional<Instant>;  ///< when a gap was last asked for
+using RequestTime = std::optional<Instant>;  ///< time of the last request for a gap
 
-/// Collects what to ask for at one moment.
+/// Collects the ranges to request at this time.
 struct MissingRanges {
     Instant now;
     std::vector<VideoRepairRequest> requests = {};
-    std::size_t new_chunks = 0;  ///< those that were not asked for before
+    std::size_t new_chunks = 0;  ///< chunks that weren't requested before
 
     bool full() const { return requests.size() == VideoRepairNack::kMaxRequests; }
-    /// Whether a gap of this length is to be asked for now; notes that it is.
+    /// Returns true if a gap of this length must be requested now, and records the request.
     bool take(RequestTime& requested_at, std::size_t length);
 };
 
-/// One encoded frame that is being put together. Each byte is written once, into the buffer that the decoder
-/// gets.
+/// An encoded frame that is being assembled. Each byte is written only once, to the buffer that the decoder
+/// receives.
 class Assembly {
  public:
     explicit Assembly(const VideoChunkPacket& opened_by);
@@ -52,24 +52,24 @@ class Assembly {
     /// Returns when the last chunk was received.
     Instant last_chunk_at() const { return last_chunk_at_; }
     void record_chunk_time(Instant now) { last_chunk_at_ = now; }
-    /// The memory that it holds, or may come to hold without another parity chunk.
+    /// Returns the size of the frame's buffer and of the stored parity chunks.
     std::size_t bytes() const { return header_.coded_frame_bytes + parity_bytes_; }
-    /// Data and parity chunks taken so far.
+    /// Returns the number of data chunks, including rebuilt ones, and of received parity chunks.
     std::size_t chunk_count() const { return chunks_.size() + parity_count_; }
     bool complete() const { return received_bytes_ == header_.coded_frame_bytes; }
 
-    /// Whether the chunk says the same of the frame as the one that opened it.
+    /// Returns true if the chunk describes the frame like the first chunk did.
     bool agrees_with(const VideoChunkPacket& chunk) const;
     /// Returns true if the chunk directly follows the last one that was received.
     bool continues_with(const VideoChunkPacket& chunk) const {
         return !chunks_.empty() && chunks_.back().end == chunk.header.offset && !chunk.header.is_parity();
     }
-    /// Takes a chunk and rebuilds what parity can. A chunk that is held already changes nothing.
+    /// Adds a chunk, and rebuilds missing chunks if the parity suffices. Ignores duplicates.
     Outcome<VideoPayloadError> add(const VideoChunkPacket& chunk);
 
     void list_missing(bool with_end, MissingRanges& ranges);
 
-    /// The complete frame, which leaves the assembly empty.
+    /// Returns the complete frame and leaves the assembly empty.
     AssembledVideoFrame take();
 
  private:
@@ -78,8 +78,8 @@ class Assembly {
         std::uint32_t end;
         RequestTime gap_requested_at;
     };
-    /// A parity chunk, and the data chunks that it covers: `size` of them from `offset` on, each as long as
-    /// the parity.
+    /// A parity chunk and the data chunks that it covers: `size` chunks, starting at `offset`. Each is as
+    /// long as the parity chunk, except for the last chunk of the frame.
     struct FecGroup {
         std::uint32_t offset;
         std::uint8_t size;
@@ -88,7 +88,7 @@ class Assembly {
     struct WaitingParity {
         Bytes bytes;
         FecGroup group;
-        std::size_t missing;  ///< chunks of the group; the last one can be rebuilt
+        std::size_t missing;  ///< number of missing data chunks; a single one can be rebuilt
     };
 
     std::vector<HeldChunk>::iterator first_from(std::uint32_t offset);
@@ -107,12 +107,12 @@ class Assembly {
     Instant last_chunk_at_{};
     std::unique_ptr<std::uint8_t[]> buffer_;
     std::uint32_t received_bytes_ = 0;
-    std::vector<HeldChunk> chunks_;  ///< by position
-    RequestTime end_requested_at_;   ///< the gap behind the last held chunk
+    std::vector<HeldChunk> chunks_;  ///< ordered by position
+    RequestTime end_requested_at_;   ///< request for the gap after the last chunk
     std::vector<WaitingParity> parity_;
-    std::multimap<std::uint32_t, std::size_t> awaited_;  ///< where missing chunks begin: who waits in parity_
+    std::multimap<std::uint32_t, std::size_t> awaited_;  ///< offset of a missing chunk, index in parity_
     std::size_t parity_count_ = 0;
-    std::size_t parity_bytes_ = 0;  ///< of those in parity_
+    std::size_t parity_bytes_ = 0;  ///< total size of the chunks in parity_
 };
 
 }  // namespace quillomar::protocol

@@ -6,12 +6,12 @@ namespace {
 using namespace video_error;
 
 constexpr std::uint64_t kMaxFramesBeforeNewest = 60;
-constexpr std::size_t kMaxInProgress = 128;          // only a sender of nothing but torn keyframes gets there
-constexpr std::size_t kMaxBytes = 64 * 1024 * 1024;  // of all unfinished frames
-/// The end of the newest frame counts as lost after this time without a chunk, and on a slow network after
-/// twice the usual time between two chunks.
+constexpr std::size_t kMaxInProgress = 128;          // reached only if all frames are incomplete keyframes
+constexpr std::size_t kMaxBytes = 64 * 1024 * 1024;  // total size of all incomplete frames
+/// The end of the newest frame is treated as lost if no chunk has arrived for this time. On a slow network,
+/// the limit is twice the usual time between two chunks.
 constexpr Duration kNewestQuietAfter = 30ms;
-constexpr Duration kMaxChunkInterval = 60ms;  // longer pauses don't come from the bandwidth
+constexpr Duration kMaxChunkInterval = 60ms;  // longer pauses aren't caused by a low bandwidth
 
 Outcome<VideoPayloadError> check_end_of_frame(const VideoChunkPacket& chunk) {
     if (chunk.header.is_parity()) {
@@ -26,24 +26,25 @@ Outcome<VideoPayloadError> check_end_of_frame(const VideoChunkPacket& chunk) {
 
 }  // namespace
 
-/// True for a frame without an assembly that gets none any more: it was completed or given up.
+/// Returns true if the frame was completed or given up, so that its late chunks are ignored.
 bool Reassembler::is_over(std::uint64_t frame_id) const {
     if (frame_id == newest_frame_id_) return newest_is_complete_;
-    return frame_id < newest_frame_id_ && !overtaken_.contains(frame_id);
+    return frame_id < newest_frame_id_ && !missing_frames_.contains(frame_id);
 }
 
 void Reassembler::start_newest_frame(const VideoChunkHeader& header) {
     const std::uint64_t frame_id = header.frame_id;
     const std::uint64_t oldest_kept =
         frame_id < kMaxFramesBeforeNewest ? 0 : frame_id - kMaxFramesBeforeNewest;
-    // The first frame that is heard of may build on others that were lost whole.
+    // If no frame was received before, this one may depend on earlier frames that were lost completely.
     const std::uint64_t first = newest_frame_id_ > 0             ? newest_frame_id_ + 1
                                 : header.dependency_frame_id > 0 ? header.dependency_frame_id
                                                                  : frame_id;
-    for (std::uint64_t id = std::max(first, oldest_kept); id < frame_id; ++id) overtaken_.try_emplace(id);
+    for (std::uint64_t id = std::max(first, oldest_kept); id < frame_id; ++id)
+        missing_frames_.try_emplace(id);
     newest_frame_id_ = frame_id;
     newest_is_complete_ = false;
-    overtaken_.erase(overtaken_.begin(), overtaken_.lower_bound(oldest_kept));
+    missing_frames_.erase(missing_frames_.begin(), missing_frames_.lower_bound(oldest_kept));
     std::erase_if(assemblies_,
                   [&](const auto& entry) { return entry.first < oldest_kept && !entry.second.keyframe(); });
 }
@@ -68,7 +69,7 @@ std::expected<std::optional<AssembledVideoFrame>, VideoPayloadError> Reassembler
         if (!fits) return fail(AssemblyBufferFull{});
         if (assemblies_.size() == kMaxInProgress) assemblies_.erase(assemblies_.begin());
         at = assemblies_.try_emplace(frame_id, chunk).first;
-        overtaken_.erase(frame_id);
+        missing_frames_.erase(frame_id);
         monitor_id_ = chunk.header.monitor_id;
     }
     Assembly& assembly = at->second;
@@ -91,15 +92,15 @@ std::expected<std::optional<AssembledVideoFrame>, VideoPayloadError> Reassembler
     AssembledVideoFrame frame = assembly.take();
     assemblies_.erase(at);
     if (frame_id == newest_frame_id_) newest_is_complete_ = true;
-    // Nobody needs what came before a keyframe.
+    // A keyframe doesn't depend on earlier frames, so they are no longer needed.
     if (frame.keyframe) {
-        overtaken_.erase(overtaken_.begin(), overtaken_.lower_bound(frame_id));
+        missing_frames_.erase(missing_frames_.begin(), missing_frames_.lower_bound(frame_id));
         assemblies_.erase(assemblies_.begin(), assemblies_.lower_bound(frame_id));
     }
     return frame;
 }
 
-/// Gives up the oldest frames while all together hold too much.
+/// Drops the oldest frames if all incomplete frames together use too much memory.
 void Reassembler::limit_memory(std::uint64_t current_frame_id) {
     std::size_t held = 0;
     for (const auto& [frame_id, assembly] : assemblies_) held += assembly.bytes();
@@ -121,7 +122,7 @@ std::size_t Reassembler::purge_stale(Instant now) {
 std::vector<VideoRepairRequest> Reassembler::missing_chunks(Instant now) {
     MissingRanges ranges{now};
     const Duration quiet_after = std::max(kNewestQuietAfter, 2 * chunk_interval_);
-    for (auto& [frame_id, requested_at] : overtaken_) {
+    for (auto& [frame_id, requested_at] : missing_frames_) {
         if (!ranges.take(requested_at, VideoChunkPacket::kMaxDataLen)) continue;
         ranges.requests.push_back({frame_id, monitor_id_, 0, VideoChunkPacket::kMaxDataLen});
     }

@@ -6,30 +6,31 @@
 
 namespace quillomar::protocol {
 
-/// Puts encoded frames together from chunks in any order, rebuilds lost ones from parity and knows what to
-/// ask for again. Lives for one session.
+/// Reassembles encoded frames from chunks that arrive in any order, and rebuilds lost chunks from parity.
+/// Lists the chunks that must be requested again. Use one object per session.
 class Reassembler {
  public:
     Reassembler(std::size_t max_chunks_per_frame, Duration stale_after)
         : max_chunks_per_frame_(max_chunks_per_frame), stale_after_(stale_after) {}
 
-    /// Takes a decoded chunk. Gives the whole frame when the chunk completes it, nothing when it was kept or
-    /// ignored.
+    /// Adds a decoded chunk. Returns the frame if the chunk completes it, otherwise std::nullopt. Ignores
+    /// chunks that are no longer needed.
     std::expected<std::optional<AssembledVideoFrame>, VideoPayloadError> feed(const VideoChunkPacket& chunk,
                                                                               Instant now);
 
-    /// Drops frames of which no chunk was received for too long, and returns how many. On a slow network, a
-    /// large frame can take longer than that as a whole.
+    /// Drops frames for which no chunk has arrived for too long, and returns their number. On a slow network,
+    /// a large frame may take longer than that as a whole.
     std::size_t purge_stale(Instant now);
 
-    /// What to ask the sender for now, 32 ranges at most: the beginning of each frame that was lost whole and
-    /// the gaps of every frame in progress, each at most every 35 ms. What lies behind the last chunk of the
-    /// newest frame is a gap once nothing has come for it for 30 ms, or longer on a slow network.
+    /// Returns up to 32 ranges to request from the sender now: the beginning of each frame that was lost
+    /// completely, and the gaps in incomplete frames. Returns the same range at most every 35 ms. The end of
+    /// the newest frame is treated as a gap if no chunk has arrived for 30 ms, or longer on a slow network.
     std::vector<VideoRepairRequest> missing_chunks(Instant now);
-    /// All chunks that were ever asked for, each counted once.
+    /// Returns the number of requested chunks. Each chunk is counted once, even if it was requested
+    /// repeatedly.
     std::uint64_t missed_chunks() const { return missed_chunks_; }
 
-    /// Ascending.
+    /// Returns the ids in ascending order.
     std::vector<std::uint64_t> in_progress_frame_ids() const;
     std::size_t in_progress_chunk_count() const;
 
@@ -46,10 +47,11 @@ class Reassembler {
     std::uint8_t monitor_id_ = 0;
     bool newest_is_complete_ = false;
     Instant newest_chunk_at_{};
-    Duration chunk_interval_{};  ///< the usual time between two chunks of a frame, or more
+    Duration chunk_interval_{};  ///< decaying maximum of the time between two chunks of a frame
     std::uint64_t missed_chunks_ = 0;
     Assemblies assemblies_;
-    std::map<std::uint64_t, RequestTime> overtaken_;  ///< nothing has come of them, but of a newer frame
+    /// Frames without any chunk that are older than the newest frame
+    std::map<std::uint64_t, RequestTime> missing_frames_;
 };
 
 }  // namespace quillomar::protocol

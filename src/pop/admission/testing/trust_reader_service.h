@@ -37,7 +37,7 @@ class TrustReaderService {
     void admit() { denial_.set(""); }
     /// "unenrolled", "revoked", "stale" or "mismatch"
     void deny(const std::string& reason) { denial_.set(reason); }
-    /// From now on, gives this answer to every request.
+    /// Sets the answer to all later requests. std::nullopt restores the normal answers.
     void misbehave(const std::optional<HttpServer::Answer>& answer) { misbehaviour_.set(answer); }
 
     /// Sets the delay of all following answers.
