@@ -9,6 +9,23 @@
 namespace quillomar::app {
 namespace {
 
+constexpr Text kAnotherInstance{
+    u"Quillomar is already running on this computer, in another window or another login.",
+    u"Quillomar 已在本机的另一个窗口或登录会话中运行。",
+    u"Quillomar 已在本機的另一個視窗或另一個登入中執行。"};
+constexpr Text kFileInUse{u"Another program is using the file with your saved login.",
+                          u"登录文件正被另一个程序占用。", u"登入檔案正由另一個程式使用。"};
+constexpr Text kNotWritable{u"Check that the disk isn't full, and that you may write to this folder: %1",
+                            u"请检查磁盘空间是否已满，以及当前用户是否有权写入此文件夹：%1",
+                            u"請檢查磁碟空間是否已滿，以及目前的使用者是否有權寫入此資料夾：%1"};
+
+/// Returns the reason why the client library couldn't save the login in `folder`.
+LocalizedText save_error_text(std::string_view code, const std::filesystem::path& folder) {
+    if (code == "another_instance_running") return kAnotherInstance;
+    if (code == "session_lock_unavailable") return kFileInUse;
+    return {kNotWritable, {QString::fromStdString(folder.string())}};
+}
+
 bool same_user(const std::optional<bridge::AccountSession>& one, const bridge::AccountSession& other) {
     return one && one->user && other.user && !other.user->id.empty() && one->user->id == other.user->id;
 }
@@ -104,18 +121,14 @@ QFuture<SetSessionResult> AccountSessionManager::install_and_save(bridge::Accoun
     co_return result;
 }
 
-QFuture<std::optional<QString>> AccountSessionManager::persist_session(bridge::AccountSession session) {
+QFuture<std::optional<LocalizedText>> AccountSessionManager::persist_session(bridge::AccountSession session) {
     const std::int64_t generation = generation_;
     const auto error = co_await store_sequentially(std::move(session), generation);
     if (generation != generation_) co_return std::nullopt;
-    std::optional<QString> why;
+    std::optional<LocalizedText> why;
     if (error) {
         log_error("account", "setAccountSession: session NOT persisted", error->code + ": " + error->message);
-        // The client library reports errors of its files as network errors.
-        constexpr std::string_view kFileError = "network error: ";
-        const bool file_error = error->message.starts_with(kFileError);
-        why = QString::fromStdString(file_error ? error->message.substr(kFileError.size())
-                                                : error->code + ": " + error->message);
+        why = save_error_text(error->code, session_file().parent_path());
     }
     session_save_error_ = why;
     Q_EMIT changed();

@@ -28,7 +28,7 @@ struct SetSessionResult {
         CrossedLogout,  ///< discarded, because a sign-out started after the sign-in; no user is signed in
     };
     State state = State::Signed;
-    QString why = {};
+    LocalizedText why = {};
 };
 
 /// The reason why the app couldn't find out whether a user is signed in.
@@ -38,7 +38,7 @@ struct RestoreFailure {
     bool gives_advice = false;
 };
 
-/// What remains after a sign-out. If all fields are empty, the sign-out was complete.
+/// The parts of a sign-out that have failed. If all fields are empty, the sign-out was complete.
 struct SignOutResult {
     std::optional<QString> residue = {};  ///< files that remain although the saved login has been removed
     std::optional<QString> server_error = {};   ///< why the login may still be valid on the server
@@ -68,7 +68,7 @@ class AccountSessionManager : public QObject {
     /// Returns the body of a successful reply. Renews an expired token once.
     QFuture<ApiResult<std::string>> authorized_request(std::string method, std::string path,
                                                        std::string body = {});
-    /// Also accepts a session that isn't installed yet.
+    /// Requests the user's profile. Uses `session` if no session is installed yet.
     QFuture<ApiResult<bridge::UserProfile>> fetch_user_profile(bridge::AccountSession session);
     /// Returns the signed-in user's profile. Requests it if it is missing, because a sign-in succeeds even if
     /// the service doesn't send the profile.
@@ -120,7 +120,7 @@ class AccountSessionManager : public QObject {
     // State for the user interface
 
     /// Returns the reason why the login couldn't be saved on this computer.
-    const std::optional<QString>& session_save_error() const { return session_save_error_; }
+    const std::optional<LocalizedText>& session_save_error() const { return session_save_error_; }
     /// Measures the connection to the relay again.
     QFuture<void> probe_active_pop();
 
@@ -148,7 +148,7 @@ class AccountSessionManager : public QObject {
     QFuture<ApiResult<bridge::AccountSession>> refresh_tokens(bridge::AccountSession session);
 
     QFuture<SetSessionResult> install_and_save(bridge::AccountSession session);
-    QFuture<std::optional<QString>> persist_session(bridge::AccountSession session);
+    QFuture<std::optional<LocalizedText>> persist_session(bridge::AccountSession session);
     /// Saves the login, or removes the saved one if the session has no tokens. Waits for earlier calls to
     /// finish. Does nothing if `generation` is set and no longer current.
     QFuture<std::optional<bridge::AccountErrorInfo>> store_sequentially(
@@ -169,7 +169,7 @@ class AccountSessionManager : public QObject {
     QFuture<void> signing_out_;
     QFuture<void> last_store_ = QtFuture::makeReadyFuture();
     LocalizedText pending_sign_in_notice_;
-    std::optional<QString> session_save_error_;
+    std::optional<LocalizedText> session_save_error_;
     bool totp_rebind_required_ = false;
     std::optional<std::int64_t> probing_;  ///< generation of the probe that is in progress
 

@@ -88,17 +88,24 @@ TEST_F(AccountSessionManagerTest, DiscardsASignInThatOverlapsWithASignOut) {
 }
 
 TEST_F(AccountSessionManagerTest, StaysSignedInIfTheLoginCantBeSaved) {
-    library.answer<call::account_save_session>({.error = {{{}, "disk_full", "No space left"}}});
-    const auto signed_in = result(account.set_account_session(session_of("ada"), 0));
-    EXPECT_EQ(signed_in.state, State::NotSaved);
-    EXPECT_EQ(signed_in.why, "disk_full: No space left");
-    EXPECT_TRUE(account.session());
-    EXPECT_EQ(account.session_save_error(), "disk_full: No space left");
-
-    library.answer<call::account_save_session>({.error = {{{}, "network", "network error: Is a directory"}}});
-    library.answer<call::account_refresh>({.session = session_of("ada")});
-    result(account.refresh_account_session());
-    EXPECT_EQ(account.session_save_error(), "Is a directory");
+    const struct {
+        const char* code;
+        const char* shown;
+    } cases[] = {
+        {"session_lock_unavailable", "Another program is using"},
+        {"another_instance_running", "Quillomar is already running"},
+        {"network", "Check that the disk isn't full"},  // the library's code for errors of its files
+    };
+    for (const auto& [code, shown] : cases) {
+        library.answer<call::account_save_session>({.error = {{{}, code, "raw message"}}});
+        const auto signed_in = result(account.set_account_session(session_of("ada"), 0));
+        EXPECT_EQ(signed_in.state, State::NotSaved);
+        EXPECT_TRUE(signed_in.why.to_string().startsWith(shown)) << signed_in.why.to_string().toStdString();
+        EXPECT_FALSE(signed_in.why.to_string().contains("raw message"));
+        EXPECT_TRUE(account.session());
+        ASSERT_TRUE(account.session_save_error());
+        EXPECT_EQ(account.session_save_error()->to_string(), signed_in.why.to_string());
+    }
 
     library.answer<call::account_save_session>({});
     library.answer<call::account_refresh>({.session = session_of("ada")});

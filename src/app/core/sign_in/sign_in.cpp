@@ -175,7 +175,7 @@ QFuture<void> SignIn::apply_signed_in_session(bridge::AccountSession session) {
     }
     if (result.state == SetSessionResult::State::NotSaved) {
         const Question question{.title = kNotRemembered,
-                                .text = LocalizedText(kNotRememberedText, {result.why}),
+                                .text = LocalizedText(kNotRememberedText, {result.why.to_string()}),
                                 .yes = kClose,
                                 .selectable = true};
         co_await navigator_.ask(question);

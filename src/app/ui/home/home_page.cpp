@@ -26,8 +26,8 @@ constexpr Text kHostNotReachable{u"Other computers can't connect to this one yet
 
 constexpr int kEdge = 18;
 constexpr int kSpacing = 14;
-constexpr int kWidest = 1600;
-constexpr int kWidestColumn = 900;
+constexpr int kMaxWidth = 1600;
+constexpr int kMaxColumnWidth = 900;
 
 }  // namespace
 
@@ -93,7 +93,7 @@ std::optional<StatusStripItem> HomePage::notice() const {
     if (!list.error().empty()) return StatusStripItem{MacStatusKind::Error, list.error()};
     if (app_.account.signing_out()) return StatusStripItem{MacStatusKind::Pending, kSigningOut};
     if (const auto& why = app_.account.session_save_error())
-        return StatusStripItem{MacStatusKind::Warn, {kLoginNotSaved, {*why}}};
+        return StatusStripItem{MacStatusKind::Warn, {kLoginNotSaved, {why->to_string()}}};
     if (!list.registration_notice().empty())
         return StatusStripItem{MacStatusKind::Warn, list.registration_notice()};
     const auto& service = app_.this_computer.service();
@@ -109,7 +109,7 @@ void HomePage::resizeEvent(QResizeEvent*) {
     panels_->setDirection(wide ? QBoxLayout::LeftToRight : QBoxLayout::TopToBottom);
     panels_->setStretch(0, wide ? 5 : 0);
     panels_->setStretch(1, wide ? 7 : 0);
-    const int spare = body_->width() - 2 * kEdge - (wide ? kWidest : kWidestColumn);
+    const int spare = body_->width() - 2 * kEdge - (wide ? kMaxWidth : kMaxColumnWidth);
     const int side = kEdge + std::max(0, spare / 2);
     content_->setContentsMargins(side, kEdge, side, kEdge);
     update_first_frame_size();
