@@ -57,7 +57,7 @@ std::optional<P256KeyPair> open(ByteView blob) {
     return public_key ? std::optional(P256KeyPair{secret, *public_key}) : std::nullopt;
 }
 
-std::int32_t give(ByteView bytes, std::uint8_t** buffer, std::size_t* length) {
+std::int32_t copy_to_caller(ByteView bytes, std::uint8_t** buffer, std::size_t* length) {
     if (!buffer || !length) return kKeyStoreFailed;
     auto* copy = static_cast<std::uint8_t*>(std::malloc(bytes.size()));
     if (!copy) return kKeyStoreFailed;
@@ -92,8 +92,9 @@ std::int32_t zq_se_create(std::int32_t require_user_presence, std::uint8_t** key
     const auto user = secret_for_new_keys();
     if (!user) return kKeyStoreFailed;
     const P256KeyPair made = crypto::p256_keygen();
-    if (const auto status = give(seal(made.secret, user->secret_key), key, key_length)) return status;
-    return give(made.public_key, public_key, public_key_length);
+    if (const auto status = copy_to_caller(seal(made.secret, user->secret_key), key, key_length))
+        return status;
+    return copy_to_caller(made.public_key, public_key, public_key_length);
 }
 
 std::int32_t zq_se_public(const std::uint8_t* key, std::size_t key_length, std::uint8_t** public_key,
@@ -101,7 +102,7 @@ std::int32_t zq_se_public(const std::uint8_t* key, std::size_t key_length, std::
     if (zq_se_available() != kKeyStoreSuccess) return kKeyStoreUnavailable;
     if (!key || key_length == 0) return kKeyStoreBadArguments;
     const auto opened = open({key, key_length});
-    return opened ? give(opened->public_key, public_key, public_key_length) : kKeyStoreFailed;
+    return opened ? copy_to_caller(opened->public_key, public_key, public_key_length) : kKeyStoreFailed;
 }
 
 std::int32_t zq_se_ecdh(const std::uint8_t* key, std::size_t key_length, const std::uint8_t* peer_key,
@@ -111,7 +112,7 @@ std::int32_t zq_se_ecdh(const std::uint8_t* key, std::size_t key_length, const s
     const auto opened = open({key, key_length});
     if (!opened) return kKeyStoreFailed;
     const auto shared = crypto::p256_dh(opened->secret, {peer_key, peer_key_length});
-    return shared ? give(shared->view(), secret, secret_length) : kKeyStoreFailed;
+    return shared ? copy_to_caller(shared->view(), secret, secret_length) : kKeyStoreFailed;
 }
 
 void zq_se_free(std::uint8_t* buffer, std::size_t length) {

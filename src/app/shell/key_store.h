@@ -4,7 +4,7 @@
 
 namespace quillomar::shell {
 
-/// How the keys of this key store are protected.
+/// The protection of the keys in this key store.
 enum class KeyGuard {
     /// Encrypted with a secret file of the user; any program that can read that file and the key's blob has
     /// the key.

@@ -29,11 +29,11 @@ class AccountDialogsTest : public ::testing::Test {
     FakeLibrary library;
     AccountSessionManager account{library};
     Navigator navigator;
-    AccountDialogs questions{account, navigator};
+    AccountDialogs dialogs{account, navigator};
 };
 
 TEST_F(AccountDialogsTest, SignOutAsksTwiceAndReportsWhatFailed) {
-    questions.confirm_and_sign_out();
+    dialogs.confirm_and_sign_out();
     ASSERT_TRUE(asks("Account"));
     EXPECT_EQ(navigator.question()->text.to_string(), "Signed in as Ada · ada@example.com");
     navigator.answer(true);
@@ -61,7 +61,7 @@ TEST_F(AccountDialogsTest, ShowsSignedInWithoutAProfile) {
 TEST_F(AccountDialogsTest, AsksAgainUntilTheSavedLoginIsRemoved) {
     for (int i = 0; i < 2; ++i)
         library.answer<call::account_save_session>({.error = {{{}, "local_logout_incomplete", "/login"}}});
-    auto done = questions.sign_out_here(LocalizedText("Your session has expired."));
+    auto done = dialogs.sign_out_here(LocalizedText("Your session has expired."));
     ASSERT_TRUE(asks("Signed out"));
     EXPECT_EQ(account.take_pending_sign_in_notice().to_string(), "Your session has expired.");
     navigator.answer(true);
@@ -72,7 +72,7 @@ TEST_F(AccountDialogsTest, AsksAgainUntilTheSavedLoginIsRemoved) {
     EXPECT_FALSE(navigator.question());
 
     navigator.show(Page::Connect);
-    questions.sign_out_here();
+    dialogs.sign_out_here();
     EXPECT_EQ(navigator.pages(), std::vector{Page::SignIn}) << "even if no user is signed in";
 }
 

@@ -20,7 +20,7 @@ QFuture<ApiResult<std::string>> AccountSessionManager::authorized_request(std::s
     return request_as({}, std::move(method), std::move(path), std::move(body));
 }
 
-/// Uses `session` only if no session is installed.
+/// Sends a request with the installed session, or with `session` if none is installed.
 QFuture<ApiResult<std::string>> AccountSessionManager::request_as(bridge::AccountSession session,
                                                                   std::string method, std::string path,
                                                                   std::string body) {
@@ -34,7 +34,7 @@ QFuture<ApiResult<std::string>> AccountSessionManager::request_as(bridge::Accoun
                            .base_url = session.base_url};
     auto reply = co_await service.send(request);
     const bool expired = reply && reply->status == 401 &&
-                         is_token_expiry_word(parse_api_error(reply->body, reply->status).error);
+                         is_token_expiry_code(parse_api_error(reply->body, reply->status).error);
     if (expired) {
         const auto renewed = co_await refresh(generation);
         if (!renewed) co_return fail(renewed.error());
@@ -50,7 +50,7 @@ QFuture<ApiResult<std::string>> AccountSessionManager::request_as(bridge::Accoun
 
 void AccountSessionManager::wipe_keys_on_api_error(const AccountApiError& error, std::int64_t generation,
                                                    bool renewed) {
-    const bool still_expired = renewed && error.status == 401 && is_token_expiry_word(error.error);
+    const bool still_expired = renewed && error.status == 401 && is_token_expiry_code(error.error);
     if (generation != generation_ || (!still_expired && !is_session_ending_code(error.error))) return;
     controller_keys.forget_unlocked("http_" + std::to_string(error.status.value_or(0)) + " " + error.error);
 }

@@ -24,9 +24,9 @@ ApiResult<base::HttpReply> exchange(base::HttpClient& client, const base::HttpRe
     if (reply) return *std::move(reply);
     using Kind = base::HttpError::Kind;
     const Kind kind = reply.error().kind;
-    const bool never_there =
+    const bool never_connected =
         kind == Kind::Connect && std::chrono::steady_clock::now() - started_at >= kConnectTimeout;
-    const bool late = kind == Kind::Timeout || never_there;
+    const bool late = kind == Kind::Timeout || never_connected;
     if (late) return fail(AccountApiError{.error = "network_timeout"});
     return fail(AccountApiError{.kind = AccountApiError::Kind::NotSent,
                                 .error = "network_error",

@@ -12,7 +12,7 @@ namespace quillomar::app {
 
 struct ServiceRequest {
     std::string method = "GET";
-    std::string path;           ///< begins with "/"; contains ids only after base::url_escaped()
+    std::string path;           ///< starts with "/"; contains ids only after base::url_escaped()
     std::string body = {};      ///< JSON as returned by base::write_json()
     std::string token = {};     ///< access token; empty for requests without a signed-in user
     std::string base_url = {};  ///< the session's service; if empty, AccountService::origin
@@ -25,7 +25,7 @@ class AccountService {
     /// Cancels the requests in progress.
     ~AccountService() { stop_.request_stop(); }
 
-    /// The account service for signing in: the one of this deployment, or one that a test has started.
+    /// URL of the account service that users sign in to. Tests replace it.
     std::string origin{platform::kAccountOrigin};
 
     /// Returns every reply, including error replies.

@@ -51,7 +51,7 @@ std::string AccountApiError::text() const {
     return message.empty() ? error : error + ": " + message;
 }
 
-bool is_token_expiry_word(std::string_view code) {
+bool is_token_expiry_code(std::string_view code) {
     constexpr std::array<std::string_view, 4> kCodes = {"token_expired", "jwt_expired", "unauthorized",
                                                         "http_401"};
     return std::ranges::find(kCodes, code) != kCodes.end();

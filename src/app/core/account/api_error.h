@@ -51,7 +51,7 @@ template <typename T>
 using ApiResult = std::expected<T, AccountApiError>;
 
 /// Returns true for error codes that a new access token can resolve.
-bool is_token_expiry_word(std::string_view code);
+bool is_token_expiry_code(std::string_view code);
 
 /// Parses an error reply.
 AccountApiError parse_api_error(std::string_view body, int status);

@@ -5,8 +5,8 @@
 #include "app/core/common/localized_text.h"
 #include "app/shell/key_store.h"
 
-/// Texts about how this computer protects its controller key. Users decide by them which devices they trust,
-/// so the texts depend only on what the key store reports.
+/// Texts about how this computer protects its controller key. Users rely on them when they decide which
+/// devices to trust, so the texts depend only on what the key store reports.
 namespace quillomar::app {
 
 struct KeyStorageTexts {

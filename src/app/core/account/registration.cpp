@@ -36,7 +36,7 @@ bool file_exists(const std::filesystem::path& file) {
     return std::filesystem::exists(file, error);
 }
 
-/// Also stores the id in a file for other programs of the system.
+/// Returns the id if it is valid. Stores it in a file for other programs of this computer.
 std::expected<std::string, std::string> persist_device_id(std::string id) {
     if (id.size() != 32 || id.find_first_not_of("0123456789abcdef") != std::string::npos)
         return fail("invalid device id: " + id);

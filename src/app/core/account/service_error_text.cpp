@@ -3,7 +3,7 @@
 namespace quillomar::app {
 
 LocalizedText service_error_text(const AccountApiError& error) {
-    if (error.session_ended() || is_token_expiry_word(error.error)) return kSessionExpired;
+    if (error.session_ended() || is_token_expiry_code(error.error)) return kSessionExpired;
     const bool silent = error.kind == AccountApiError::Kind::NotSent || error.error == "network_timeout" ||
                         error.error == "network";
     return silent ? kServiceSilent : kServiceFailed;

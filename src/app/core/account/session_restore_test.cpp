@@ -103,7 +103,7 @@ TEST_F(SessionRestoreTest, ReportsProblemsWithTheSavedLogin) {
     const std::string mark = "[legacy_totp_seed_found]";
     const struct {
         std::string code, message;
-        QString said;  // empty if the user just has to sign in again
+        QString shown;  // empty if the user just has to sign in again
         bool rebind;
     } cases[] = {
         {"another_instance_running", "", "in another window", false},
@@ -115,10 +115,10 @@ TEST_F(SessionRestoreTest, ReportsProblemsWithTheSavedLogin) {
         {"session_store_inaccessible", mark + " locked " + mark, "Details: locked", true},
     };
     for (const auto& one : cases) {
-        const QString said = restore({.error = {{{}, one.code, one.message}}});
-        EXPECT_EQ(said.isEmpty(), one.said.isEmpty()) << one.code;
-        EXPECT_TRUE(said.contains(one.said)) << said.toStdString();
-        EXPECT_FALSE(said.contains("legacy_totp"));
+        const QString shown = restore({.error = {{{}, one.code, one.message}}});
+        EXPECT_EQ(shown.isEmpty(), one.shown.isEmpty()) << one.code;
+        EXPECT_TRUE(shown.contains(one.shown)) << shown.toStdString();
+        EXPECT_FALSE(shown.contains("legacy_totp"));
         EXPECT_FALSE(account.session());
         EXPECT_EQ(account.totp_rebind_required(), one.rebind) << one.code;
     }

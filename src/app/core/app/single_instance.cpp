@@ -50,25 +50,26 @@ bool is_same_user(int socket) {
 
 /// Contacts the instance that holds the lock. Returns std::nullopt if it is shutting down, has exited or
 /// doesn't listen yet.
-std::optional<SingleInstance::Place> ask(Name name) {
+std::optional<SingleInstance::Result> contact_instance(Name name) {
     const base::FileDescriptor other = new_socket();
     if (::connect(other.get(), name.get(), name.length) != 0) {
         if (errno == ECONNREFUSED) return std::nullopt;
-        return SingleInstance::Place::Unanswered;
+        return SingleInstance::Result::Unanswered;
     }
     // Another user's process has reused the name of an instance that has exited.
     if (!is_same_user(other.get())) return std::nullopt;
-    char word = kComeForward;
-    if (::send(other.get(), &word, 1, MSG_NOSIGNAL) != 1) return std::nullopt;
+    char message = kComeForward;
+    if (::send(other.get(), &message, 1, MSG_NOSIGNAL) != 1) return std::nullopt;
     pollfd answer{.fd = other.get(), .events = POLLIN, .revents = 0};
-    if (::poll(&answer, 1, static_cast<int>(kTimeout.count())) != 1) return SingleInstance::Place::Unanswered;
-    if (::recv(other.get(), &word, 1, 0) != 1 || word == kEnding) return std::nullopt;
-    return word == kComing ? SingleInstance::Place::HandedOver : SingleInstance::Place::Unanswered;
+    if (::poll(&answer, 1, static_cast<int>(kTimeout.count())) != 1)
+        return SingleInstance::Result::Unanswered;
+    if (::recv(other.get(), &message, 1, 0) != 1 || message == kEnding) return std::nullopt;
+    return message == kComing ? SingleInstance::Result::HandedOver : SingleInstance::Result::Unanswered;
 }
 
 }  // namespace
 
-SingleInstance::Place SingleInstance::take(const std::filesystem::path& folder) {
+SingleInstance::Result SingleInstance::take(const std::filesystem::path& folder) {
     const auto file = folder / "app.lock";
     std::ignore = base::create_folders(folder);
     const auto started_at = std::chrono::steady_clock::now();
@@ -77,15 +78,16 @@ SingleInstance::Place SingleInstance::take(const std::filesystem::path& folder) 
         if (lock) {
             lock_.emplace(*std::move(lock));
             listen_for_callers();
-            return Place::Mine;
+            return Result::First;
         }
         // If the folder doesn't support locks, no other instance has one.
-        if (!std::holds_alternative<base::FileLock::Busy>(lock.error())) return Place::Mine;
-        if (const auto place = ask(Name(base::read_text_file(file, kMaxNameLength).value_or(""))))
-            return *place;
+        if (!std::holds_alternative<base::FileLock::Busy>(lock.error())) return Result::First;
+        if (const auto result =
+                contact_instance(Name(base::read_text_file(file, kMaxNameLength).value_or(""))))
+            return *result;
         std::this_thread::sleep_for(kPause);
     } while (std::chrono::steady_clock::now() - started_at < kShutdownTimeout);
-    return Place::Unanswered;
+    return Result::Unanswered;
 }
 
 /// Listens on a socket, and stores its name in the locked file.

@@ -14,15 +14,15 @@ namespace quillomar::app {
 class SingleInstance : public QObject {
     Q_OBJECT
  public:
-    enum class Place {
-        Mine,        ///< no other instance is running
+    enum class Result {
+        First,       ///< no other instance is running
         HandedOver,  ///< the other instance has come to the foreground
         Unanswered,  ///< the other instance doesn't answer
     };
 
     /// Takes the lock, or contacts the instance that holds it. Blocks for up to two seconds until it answers,
     /// and for up to four seconds if it is shutting down.
-    Place take(const std::filesystem::path& folder);
+    Result take(const std::filesystem::path& folder);
     /// Call when the app starts to shut down. An instance that is started now waits until this one has
     /// exited.
     void begin_shutdown() { ending_ = true; }

@@ -17,46 +17,46 @@ using quillomar::testing::TemporaryFolder;
 TEST(SingleInstanceTest, ActivatesTheRunningInstance) {
     const TemporaryFolder folder;
     SingleInstance first;
-    EXPECT_EQ(first.take(folder.path()), SingleInstance::Place::Mine);
-    int wanted = 0;
-    QObject::connect(&first, &SingleInstance::activation_requested, [&] { ++wanted; });
+    EXPECT_EQ(first.take(folder.path()), SingleInstance::Result::First);
+    int activations = 0;
+    QObject::connect(&first, &SingleInstance::activation_requested, [&] { ++activations; });
 
     std::atomic<bool> done = false;
-    SingleInstance::Place second{};
+    SingleInstance::Result second{};
     std::jthread another([&] {
         second = SingleInstance().take(folder.path());
         done = true;
     });
     EXPECT_TRUE(wait_until([&] { return done.load(); }));
-    EXPECT_EQ(second, SingleInstance::Place::HandedOver);
-    EXPECT_EQ(wanted, 1);
+    EXPECT_EQ(second, SingleInstance::Result::HandedOver);
+    EXPECT_EQ(activations, 1);
 
-    EXPECT_EQ(SingleInstance().take(folder / "another" / "one"), SingleInstance::Place::Mine);
+    EXPECT_EQ(SingleInstance().take(folder / "another" / "one"), SingleInstance::Result::First);
 }
 
 TEST(SingleInstanceTest, DetectsAnUnresponsiveInstance) {
     const TemporaryFolder folder;
     SingleInstance first;
-    EXPECT_EQ(first.take(folder.path()), SingleInstance::Place::Mine);
-    EXPECT_EQ(SingleInstance().take(folder.path()), SingleInstance::Place::Unanswered);
+    EXPECT_EQ(first.take(folder.path()), SingleInstance::Result::First);
+    EXPECT_EQ(SingleInstance().take(folder.path()), SingleInstance::Result::Unanswered);
 }
 
 TEST(SingleInstanceTest, TakesOverFromAnInstanceThatIsExiting) {
     const TemporaryFolder folder;
     auto first = std::make_unique<SingleInstance>();
-    EXPECT_EQ(first->take(folder.path()), SingleInstance::Place::Mine);
-    int wanted = 0;
-    QObject::connect(first.get(), &SingleInstance::activation_requested, [&] { ++wanted; });
+    EXPECT_EQ(first->take(folder.path()), SingleInstance::Result::First);
+    int activations = 0;
+    QObject::connect(first.get(), &SingleInstance::activation_requested, [&] { ++activations; });
     first->begin_shutdown();
 
-    SingleInstance::Place second{};
+    SingleInstance::Result second{};
     const std::unique_ptr<QThread> another(
         QThread::create([&] { second = SingleInstance().take(folder.path()); }));
     another->start();
     QTimer::singleShot(300ms, [&] { first.reset(); });
     EXPECT_TRUE(wait_until([&] { return another->isFinished(); }));
-    EXPECT_EQ(second, SingleInstance::Place::Mine);
-    EXPECT_EQ(wanted, 0);
+    EXPECT_EQ(second, SingleInstance::Result::First);
+    EXPECT_EQ(activations, 0);
 }
 
 }  // namespace

@@ -64,7 +64,7 @@ TEST(AppLogger, ContinuesIfTheFolderCantBeCreated) {
     ScopedEnvironment environment;
     environment.set("QUILLOMAR_LOG_DIR", (folder / "file" / "logs").string());
     init_app_logger("4.1.36");
-    log_error("app", "nobody hears this");
+    log_error("app", "this entry is dropped");
     EXPECT_TRUE(existing_log_files().empty());
 }
 

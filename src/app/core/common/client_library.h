@@ -6,7 +6,7 @@ namespace quillomar::app {
 
 /// Loads `quillomar_client_ui`, the client library in the app's bundle. It is loaded by the first call,
 /// because loading takes longer than the app's first screen may take. If it is missing or was built for a
-/// different set of calls, each call returns an error that says so.
+/// different set of calls, each call returns an error message about that.
 class ClientLibrary : public Library {
  public:
     explicit ClientLibrary(QString path) : path_(std::move(path)) {}

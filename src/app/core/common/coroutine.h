@@ -72,8 +72,8 @@ struct Promise : Answer<T> {
 template <typename T, typename Object, typename... Arguments>
 struct std::coroutine_traits<QFuture<T>, Object, Arguments...> {
     static_assert(std::is_base_of_v<QObject, std::remove_cvref_t<Object>>,
-                  "only members of a QObject can wait");
+                  "only members of a QObject can be coroutines");
     static_assert((!std::is_reference_v<Arguments> && ...),
-                  "what a reference names may be gone: take a copy");
+                  "a reference may dangle after a co_await: pass the argument by value");
     using promise_type = quillomar::app::coroutine::Promise<T>;
 };

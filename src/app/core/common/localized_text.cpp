@@ -55,7 +55,7 @@ const char16_t* Text::in(Language language) const {
 
 QString LocalizedText::to_string() const {
     const QString translated = QString::fromUtf16(text_.in(language()));
-    // All at once: a value that holds a "%1" itself stays as it is.
+    // Replaces all placeholders in one pass, so that a "%1" in a value stays as it is.
     QString result;
     for (qsizetype i = 0; i < translated.size(); ++i) {
         const int number =

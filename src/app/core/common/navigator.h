@@ -34,13 +34,14 @@ struct Question {
     LocalizedText yes = {};
     LocalizedText no = {};  ///< if empty, the dialog has only one button
     bool destructive = false;
-    bool selectable = false;              ///< true if the text can be selected and copied
-    bool dismissible = true;              ///< by a click next to the dialog, and by Escape if there's no `no`
+    bool selectable = false;  ///< true if the text can be selected and copied
+    bool dismissible = true;  ///< true if a click next to the dialog closes it, and Escape if `no` is empty
     bool enter_activates_primary = true;  ///< false for actions that can't be undone
     /// Ignores a confirmation within this time after the dialog has opened. The click was probably meant for
     /// the previous dialog.
     std::chrono::milliseconds ignore_clicks_for{0};
-    /// For experts, to be read and copied: behind a button "Details", or all there is when there is no text.
+    /// Technical details. The dialog shows them after a click on "Details", or immediately if `text` is
+    /// empty.
     QString details = {};
 };
 
@@ -70,7 +71,7 @@ class Navigator : public QObject {
     QFuture<bool> ask(Question question);
     const Question* question() const { return pending_.empty() ? nullptr : &pending_.front().question; }
     void answer(bool yes);
-    /// While a yes wouldn't count yet.
+    /// Returns true as long as answer(true) has no effect; see Question::ignore_clicks_for.
     bool ignores_clicks() const;
 
     /// Shows a notice for some seconds. Replaces the previous one.
@@ -79,7 +80,7 @@ class Navigator : public QObject {
     /// Shows a notice for ten seconds, with a button "Details" that opens the technical details.
     void show_error(LocalizedText text, QString details);
     const std::optional<Notice>& notice() const { return notice_; }
-    /// Returns the number of notices so far. It changes with each new notice.
+    /// Returns the number of notices so far, so that callers can detect a new one.
     int notices() const { return notices_; }
     void dismiss_notice();
 

@@ -15,8 +15,8 @@ namespace quillomar::app {
 
 namespace settings_detail {
 
-/// Returns the file's JSON object, or std::nullopt if there is no usable file. A damaged file is put aside.
-/// An error means that the file can't be read at the moment, although it may be intact.
+/// Returns the file's JSON object, or std::nullopt if there is no usable file. Renames a damaged file. An
+/// error means that the file can't be read at the moment, although it may be intact.
 std::expected<std::optional<std::string>, base::IoError> read(const std::filesystem::path& file);
 /// Renames the file to `FILE.corrupt`, or to `FILE.corrupt-2` and so on if that exists.
 void move_aside(const std::filesystem::path& file, std::string_view why);
@@ -28,8 +28,8 @@ void write(const std::filesystem::path& file, std::string_view json);
 /// the record has its defaults. set() doesn't block: another thread writes the file and flushes it to the
 /// disk.
 ///
-/// A damaged file is put aside, and the defaults apply. If the file can't be read because of an I/O error, it
-/// is left alone: changes then apply only until the app ends.
+/// If the file is damaged, it is renamed and the defaults apply. If it can't be read because of an I/O error,
+/// it is left alone: changes then apply only until the app ends.
 template <typename T>
 class SettingsFile {
  public:

@@ -38,7 +38,7 @@ bool is_direct_address(const QString& text);
 
 /// Returns the host id to connect to for this device. Empty if the device can't be reached.
 QString target_of_device_item(const bridge::DeviceListItem& device);
-/// Shown for devices without such an id.
+/// Shown for devices for which target_of_device_item() returns an empty string.
 inline constexpr Text kNoConnectableHost{u"This device has no connectable host yet, so it cannot be reached.",
                                          u"此设备尚无可连接的主机，暂时无法访问。",
                                          u"此裝置尚無可連線的主機，暫時無法存取。"};
@@ -48,8 +48,8 @@ const bridge::DeviceListItem* find_device_item_by_target(const std::vector<bridg
 /// Returns the devices with this name. Includes unreachable ones only if there are no others.
 std::vector<bridge::DeviceListItem> devices_of_name(const std::vector<bridge::DeviceListItem>& devices,
                                                     const QString& name);
-/// Returns the host id for a direct address: that of `device`, or else that of the only other known computer.
-/// Empty if it is ambiguous.
+/// Returns the host id for a direct address: the id of `device`, or of the only other known computer. Empty
+/// if there are several.
 QString resolve_direct_host_id(const KnownComputers& known, const bridge::DeviceListItem* device);
 
 }  // namespace quillomar::app

@@ -273,7 +273,8 @@ ConnectOutcome Connector::open_tab(const ConnectRequest& request, std::int64_t s
     return ConnectOutcome::Connected;
 }
 
-/// After a sign-out, another connection may have set the mark.
+/// Removes the mark that is_connecting() returns, except after a sign-out: a newer connection may have set it
+/// again.
 void Connector::end_connecting(const QString& target, const RequestContext& request_context) {
     if (request_context.detach_generation == sessions_.detach_generation()) sessions_.end_connecting(target);
 }

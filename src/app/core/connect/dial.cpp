@@ -44,9 +44,9 @@ constexpr std::chrono::milliseconds kVerdictPause{250};
 
 /// Rounds down to an even number, because video frames have even sides.
 std::optional<std::int32_t> connect_view_size(double side) {
-    constexpr std::int32_t kSmallest = 16;
+    constexpr std::int32_t kMinSide = 16;
     const auto pixels = static_cast<std::int32_t>(std::lround(side));
-    if (pixels < kSmallest) return std::nullopt;
+    if (pixels < kMinSide) return std::nullopt;
     return pixels & ~1;
 }
 
@@ -187,7 +187,8 @@ QFuture<bridge::ConnectResult> Connector::connect_in_two_attempts(bridge::Connec
     }
 }
 
-/// Keys that have been wiped since the user's request must not sign for it.
+/// Returns the key session for signing. Returns -1, with which nothing is signed, if the keys have been wiped
+/// since the user's request.
 std::int64_t Connector::controller_key_session(const RequestContext& request_context) const {
     const ControllerKeys& keys = account_.controller_keys;
     return keys.wipe_count() == request_context.key_wipes ? keys.signing_session() : -1;

@@ -23,7 +23,8 @@ struct HostVersionVerdict {
 std::optional<HostVersionVerdict> parse_host_version_verdict(std::string_view diagnostics,
                                                              const QString& host, std::uint64_t since_us);
 
-/// Without a verdict, the text only states the oldest version that this app supports.
+/// Returns the message for the user. Without a verdict, it contains only the oldest version that this app
+/// supports.
 LocalizedText host_version_too_old_text(const std::optional<HostVersionVerdict>& verdict);
 
 /// Limits warnings to one per host and day.

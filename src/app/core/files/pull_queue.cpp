@@ -53,7 +53,7 @@ struct PullQueue::Folder {
     std::vector<bridge::FileEntryInfo> files = {};
 };
 
-/// The entries of a remote folder. If listing it failed, those that were received before.
+/// The entries of a remote folder. If listing it has failed, only the entries that were received before.
 struct PullQueue::Listing {
     std::vector<bridge::FileEntryInfo> entries = {};
     bool complete = false;
@@ -148,7 +148,7 @@ QFuture<std::optional<std::vector<PullQueue::Folder>>> PullQueue::list_all(bridg
             add_failed(path_in(parent, name), bridge::ConnectErrorInfo{.code = kNotShared, .message = ""});
     };
     add_folder(directory.path, "", directory.name);
-    std::deque<QFuture<Listing>> listings;  // of folders[i] and the next ones
+    std::deque<QFuture<Listing>> listings;  // requests in progress, for folders[i] and the folders after it
     for (std::size_t i = 0; i < folders.size(); ++i) {
         while (listings.size() < kFoldersAtATime && i + listings.size() < folders.size())
             listings.push_back(list(folders[i + listings.size()].path, with_hidden));
@@ -168,7 +168,7 @@ QFuture<std::optional<std::vector<PullQueue::Folder>>> PullQueue::list_all(bridg
     co_return folders;
 }
 
-/// Replaces failed downloads of the same name.
+/// Adds a download to the list. Removes failed downloads of the same name.
 void PullQueue::add(const QString& display_name, const bridge::FileTransferStatus& status,
                     const Retry& retry) {
     std::erase_if(transfers_, [&](const FileTransferRow& row) {

@@ -29,8 +29,8 @@ class PullQueue : public QObject {
     /// Returns the session's queue, and creates it on the first call.
     static PullQueue& of(Library& library, RemoteSession& session);
 
-    /// In the order in which the downloads were started. Includes failed downloads, even if they couldn't be
-    /// started.
+    /// Returns the downloads in the order in which they were started. Includes failed ones, even if they
+    /// couldn't be started.
     const std::vector<FileTransferRow>& transfers() const { return transfers_; }
 
     /// Downloads files and folders into a local folder. If the host refuses to list a subfolder, that is

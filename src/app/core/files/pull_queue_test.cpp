@@ -48,7 +48,7 @@ class PullQueueTest : public ::testing::Test {
         return all;
     }
     /// Returns the ids of the transfers whose status was requested since the last call.
-    std::vector<std::int64_t> asked_for() {
+    std::vector<std::int64_t> polled_transfers() {
         std::vector<std::int64_t> ids;
         const auto all = library.calls<Status>();
         for (; asked_ < all.size(); ++asked_) ids.push_back(std::get<0>(all[asked_]));
@@ -159,14 +159,15 @@ TEST_F(PullQueueTest, PollsNoQueuedTransfersBehindTheFirst) {
     library.answer<Status>({.status = transfer(2, State::Running, 300, 1000, 200)});
     library.answer<Status>({.status = transfer(3, State::Queued, 0, 1000, 100)});
     ASSERT_TRUE(wait_until([&] { return queue.transfers()[2].status.updated_at_ms == 100; }));
-    EXPECT_THAT(asked_for(), ElementsAre(1, 2, 3));
+    EXPECT_THAT(polled_transfers(), ElementsAre(1, 2, 3));
     EXPECT_EQ(queue.transfers()[1].bytes_per_second, 1500);
 
     library.answer<Status>({.error = {{{}, "io", "that went wrong"}}});
     library.answer<Status>({.status = transfer(3, State::Running, 10, 1000, 200)});
     library.answer<Status>({.status = transfer(4, State::Queued, 0, 1000, 200)});
     ASSERT_TRUE(wait_until([&] { return queue.transfers()[3].status.updated_at_ms == 200; }));
-    EXPECT_THAT(asked_for(), ElementsAre(2, 3, 4)) << "a failed request doesn't change the transfer's state";
+    EXPECT_THAT(polled_transfers(), ElementsAre(2, 3, 4))
+        << "a failed request doesn't change the transfer's state";
     EXPECT_EQ(queue.transfers()[1].status.bytes_done, 300);
     EXPECT_EQ(queue.transfers()[2].bytes_per_second, 0)
         << "an earlier session may have received the 10 bytes";
@@ -206,7 +207,7 @@ TEST_F(PullQueueTest, CancelsAQueuedTransfer) {
     library.answer<Status>({.status = transfer(3, State::Cancelled, 0, 1000, 200)});
     ASSERT_TRUE(wait_until([&] { return queue.transfers()[2].status.state == State::Cancelled; }));
     EXPECT_EQ(library.calls<call::session_cancel_file_transfer>()[0], std::tuple(7, 3));
-    EXPECT_THAT(asked_for(), ElementsAre(1, 3));
+    EXPECT_THAT(polled_transfers(), ElementsAre(1, 3));
 }
 
 }  // namespace

@@ -37,10 +37,10 @@ bool belongs_to(const DeviceListItem& device, const std::string& user_id) {
 }
 
 int count(const Devices& devices, DeviceOs platform) {
-    const auto is_it = [&](const DeviceListItem* device) {
+    const auto matches = [&](const DeviceListItem* device) {
         return platform == DeviceOs::All || platform_of(*device) == platform;
     };
-    return static_cast<int>(std::ranges::count_if(devices, is_it));
+    return static_cast<int>(std::ranges::count_if(devices, matches));
 }
 
 }  // namespace
@@ -51,12 +51,12 @@ FilteredDevices filter_devices(const std::vector<DeviceListItem>& devices, const
     Devices listed;
     for (const DeviceListItem& device : devices)
         if (is_listed_device(device, hosts)) listed.push_back(&device);
-    const auto those = [&](auto&& wanted) {
-        Devices some;
-        std::ranges::copy_if(listed, std::back_inserter(some), wanted);
-        return some;
+    const auto matching = [&](auto&& condition) {
+        Devices found;
+        std::ranges::copy_if(listed, std::back_inserter(found), condition);
+        return found;
     };
-    const Devices mine = those([&](const auto* device) { return belongs_to(*device, user_id); });
+    const Devices mine = matching([&](const auto* device) { return belongs_to(*device, user_id); });
 
     FilteredDevices result{.filter = filter, .offers_all = mine.size() < listed.size()};
     HomeDeviceTab& group = result.filter.group;
@@ -64,7 +64,7 @@ FilteredDevices filter_devices(const std::vector<DeviceListItem>& devices, const
     result.shown = group == HomeDeviceTab::All ? listed
                    : group == HomeDeviceTab::Mine
                        ? mine
-                       : those([&](const auto* device) { return favourites.contains(device->id); });
+                       : matching([&](const auto* device) { return favourites.contains(device->id); });
 
     DeviceOs& platform = result.filter.platform;
     if (count(listed, platform) == 0) platform = DeviceOs::All;

@@ -49,9 +49,9 @@ bool has_expired(const AccountApiError& error) {
 
 }  // namespace
 
-DeviceList::DeviceList(Library& library, AccountSessionManager& account, AccountDialogs& questions,
+DeviceList::DeviceList(Library& library, AccountSessionManager& account, AccountDialogs& dialogs,
                        Registration& registration)
-    : library_(library), account_(account), questions_(questions), registration_(registration) {
+    : library_(library), account_(account), dialogs_(dialogs), registration_(registration) {
     connect(&account_, &AccountSessionManager::signed_out, this, &DeviceList::forget);
 }
 
@@ -84,7 +84,7 @@ QFuture<void> DeviceList::load() {
         end_load(kVersionNoLongerSupported);
     } else if ((devices.error && is_session_expired_error(*devices.error)) ||
                (!hosts && has_expired(hosts.error()))) {
-        questions_.sign_out_here(kSessionExpired);
+        dialogs_.sign_out_here(kSessionExpired);
     } else if (!hosts) {
         end_load(kDevicesNotLoaded);
     } else if (devices.error) {

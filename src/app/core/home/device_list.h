@@ -26,7 +26,7 @@ class AccountSessionManager;
 class DeviceList : public QObject {
     Q_OBJECT
  public:
-    DeviceList(Library& library, AccountSessionManager& account, AccountDialogs& questions,
+    DeviceList(Library& library, AccountSessionManager& account, AccountDialogs& dialogs,
                Registration& registration);
 
     /// The devices without this computer, and all hosts with their access ids, both in the service's order.
@@ -65,7 +65,7 @@ class DeviceList : public QObject {
 
     Library& library_;
     AccountSessionManager& account_;
-    AccountDialogs& questions_;
+    AccountDialogs& dialogs_;
     Registration& registration_;
     KnownComputers known_;
     bool loading_ = false;

@@ -17,7 +17,8 @@ enum class DeviceBlockReason { ControllerUnavailable, Unreachable, NoPermission,
 std::optional<DeviceBlockReason> device_block_reason_of(const client::bridge::DeviceListItem& device,
                                                         bool can_control);
 LocalizedText device_block_badge(DeviceBlockReason reason);
-/// Empty for ControllerUnavailable, because the page explains that elsewhere.
+/// Returns an explanation for the user. Empty for ControllerUnavailable, because the page explains that
+/// elsewhere.
 LocalizedText device_block_explanation(DeviceBlockReason reason);
 
 /// Returns the device's id in groups of three characters.

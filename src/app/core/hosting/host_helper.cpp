@@ -245,7 +245,7 @@ QFuture<HostPermissionProbe> HostHelper::probe_host_permissions() {
                                   .probed = true};
 }
 
-// How controllers are let in
+// Authorization of controllers
 
 QFuture<HostResult<std::string>> HostHelper::run_auth_config(QStringList arguments, QString input) {
     arguments.prepend("auth-config");

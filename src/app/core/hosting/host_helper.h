@@ -51,7 +51,7 @@ struct HostPermissionProbe {
     bool operator==(const HostPermissionProbe&) const = default;
 };
 
-/// How controllers are admitted, in addition to those that the account trusts.
+/// The way in which controllers are admitted, in addition to those that the account trusts.
 enum class HostAuthModeOption { AccountTrust, PermanentPassword, OneTime };
 struct HostAuthStatus {
     HostAuthModeOption mode = HostAuthModeOption::AccountTrust;

@@ -42,7 +42,7 @@ class HostHelperTest : public ::testing::Test {
         return answer ? "" : answer.error().text().to_string().toStdString();
     }
     HostResult<HostAuthStatus> auth_from(const std::string& output) {
-        says = {.output = output};
+        next_result = {.output = output};
         return result(helper.read_host_auth_config());
     }
 
@@ -51,13 +51,13 @@ class HostHelperTest : public ::testing::Test {
     const std::filesystem::path program = home / ".quillomar/bin/quillomar-host";
     FakeLibrary library;
     AccountSessionManager account{library};
-    HelperRunResult says;
+    HelperRunResult next_result;
     std::vector<QStringList> calls;
     QString input;
     HostHelper helper{account, [this](const QString&, const QStringList& arguments, const QString& given) {
                           calls.push_back(arguments);
                           input = given;
-                          return QtFuture::makeReadyFuture(HostResult<HelperRunResult>(says));
+                          return QtFuture::makeReadyFuture(HostResult<HelperRunResult>(next_result));
                       }};
 };
 
@@ -89,7 +89,7 @@ TEST_F(HostHelperTest, InstallsTheServiceWithTheAccountsSettings) {
         "--env=QUILLOMAR_TRUST_SNAPSHOT_FLOOR_PATH=" + state + "trust_snapshot_floor"};
     EXPECT_EQ(calls.back(), expected);
 
-    says = {.exit_code = 1, .errors = "install FAIL: no desktop\nsecond line\n"};
+    next_result = {.exit_code = 1, .errors = "install FAIL: no desktop\nsecond line\n"};
     EXPECT_EQ(message(result(helper.enable_hosting())),
               "Could not allow remote control: install FAIL: no desktop");
     EXPECT_EQ(message(result(helper.disable_hosting())),
@@ -108,19 +108,19 @@ TEST_F(HostHelperTest, RejectsMalformedVerificationKeys) {
 
 TEST_F(HostHelperTest, ParsesTheServiceManagersOutput) {
     const auto status = [&] { return result(helper.read_helper_service_status()).value(); };
-    says = {.exit_code = 113};
+    next_result = {.exit_code = 113};
     EXPECT_EQ(status(), HelperServiceStatus());
-    says = {.output = "com.quillomar.host = {\n\tstate = running\n\tpid = 4242\n\tpid = 1\n}\n"};
+    next_result = {.output = "com.quillomar.host = {\n\tstate = running\n\tpid = 4242\n\tpid = 1\n}\n"};
     EXPECT_EQ(status(), (HelperServiceStatus{.installed = true, .running = true, .pid = 4242}));
-    says = {.output = "\tstate = running soon\n\tpid = none\n\tpid = 7\n"};
+    next_result = {.output = "\tstate = running soon\n\tpid = none\n\tpid = 7\n"};
     EXPECT_EQ(status(), (HelperServiceStatus{.installed = true}));
 }
 
 TEST_F(HostHelperTest, ProbesPermissions) {
-    says = {.output = "  displays: 1\n  granted_permissions: [Screen, Audio]\n"};
+    next_result = {.output = "  displays: 1\n  granted_permissions: [Screen, Audio]\n"};
     EXPECT_EQ(result(helper.probe_host_permissions()),
               (HostPermissionProbe{.screen_granted = true, .probed = true}));
-    says.exit_code = 1;
+    next_result.exit_code = 1;
     EXPECT_EQ(result(helper.probe_host_permissions()), HostPermissionProbe());
 }
 
@@ -138,7 +138,7 @@ TEST_F(HostHelperTest, ReadsTheAuthorizationMode) {
 }
 
 TEST_F(HostHelperTest, SetsTheAuthorizationMode) {
-    says = {.output = R"({"ok":true})"};
+    next_result = {.output = R"({"ok":true})"};
     EXPECT_EQ(message(result(helper.set_host_auth_mode(Mode::PermanentPassword, "seven77"))),
               "The permanent password must be at least 8 characters");
     EXPECT_FALSE(result(helper.set_host_auth_mode(Mode::AccountTrust, "password")));
@@ -147,9 +147,9 @@ TEST_F(HostHelperTest, SetsTheAuthorizationMode) {
     EXPECT_EQ(calls.back(), (QStringList{"auth-config", "set-mode", "permanent_password"}));
     EXPECT_EQ(input, "eight888\n") << "command-line arguments are visible to all users";
 
-    says = {.output = R"({"code":"K7QF-9D2M","expires_at_ms":1767225600000})"};
+    next_result = {.output = R"({"code":"K7QF-9D2M","expires_at_ms":1767225600000})"};
     EXPECT_EQ(result(helper.issue_one_time_code())->expires_at_ms, 1767225600000);
-    says = {.output = R"({"code":"K7QF-9D2M"})"};
+    next_result = {.output = R"({"code":"K7QF-9D2M"})"};
     EXPECT_EQ(message(result(helper.issue_one_time_code())),
               "The helper program's one-time connection code could not be read");
 }

@@ -11,8 +11,8 @@
 
 namespace quillomar::app {
 
-/// This computer as a host: whether it can be controlled, its ids, and how controllers are admitted. Returns
-/// everything as it was last read.
+/// The state of this computer as a host: whether it can be controlled, its ids, and how controllers are
+/// admitted. The functions return the state that was read last.
 class ThisComputer : public QObject {
     Q_OBJECT
  public:

@@ -22,7 +22,8 @@ DisplayResolutionRequestTracker::DisplayResolutionRequestTracker(Library& librar
     });
 }
 
-/// Only hosts that distinguish between variants report which request they answer.
+/// Numbers the request if the host distinguishes between variants. Other hosts don't report which request
+/// they answer.
 DisplayModeRequest DisplayResolutionRequestTracker::with_request_number(
     const std::optional<ResolutionChoice>& choice) {
     const bool is_tracked = report_ && report_->current_hidpi;

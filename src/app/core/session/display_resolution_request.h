@@ -44,7 +44,7 @@ class DisplayResolutionRequestTracker : public QObject {
     bool is_switching() const { return is_pending() && outcome_ == ResolutionOutcome::None; }
     ResolutionOutcome outcome() const { return outcome_; }
 
-    /// Time after which a pending request counts as `Unconfirmed`.
+    /// Time after which the outcome of a pending request is `Unconfirmed`.
     std::chrono::milliseconds time_limit = std::chrono::seconds(6);
 
  Q_SIGNALS:

@@ -10,8 +10,7 @@ namespace quillomar::app {
 int hid_usage(std::uint32_t kernel_code);
 
 /// Returns the modifiers that are active: 1 Shift, 2 Control, 4 Alt, 8 Super, 16 Caps Lock, 32 Num Lock.
-/// `usage` and `down` describe the current key event, because the state that an X server sends is the one
-/// before it.
+/// `x11_state` is the state before a key event, and `usage` and `down` describe that event.
 int remote_modifier_mask(std::uint32_t x11_state, int usage, bool down);
 
 }  // namespace quillomar::app

@@ -21,8 +21,8 @@ enum class SessionFault { Frame, VideoOptions };
 DEBUG_ENUM(SessionFault, Frame, VideoOptions)
 LocalizedText fault_text(SessionFault fault, const QString& detail);
 
-/// Why the remote computer has ended the session: it can't show its screen. Reconnecting automatically
-/// wouldn't help.
+/// The reason why the remote computer has ended the session: it can't show its screen. Reconnecting
+/// automatically wouldn't help.
 struct HostScreenFailure {
     LocalizedText text;
     QString details;  ///< technical details

@@ -17,8 +17,8 @@ class LiveSession : public QObject {
     std::int64_t session() const { return session_; }
     /// Returns true if the session's tab is visible. Hidden sessions request video frames less often.
     bool is_shown() const { return shown_; }
-    /// Call with true when the window is minimized, and with false when the user returns to it. The session
-    /// still counts as shown in the meantime.
+    /// Call with true when the window is minimized, and with false when the user returns to it. is_shown()
+    /// doesn't change.
     void set_away(bool away);
     bool is_away() const { return away_since_.has_value(); }
     /// Returns true if the tab is closing. No more requests are sent then.

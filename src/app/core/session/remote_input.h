@@ -35,7 +35,8 @@ class RemoteInput : public QObject {
     void press_button(int button, const PointerInView& place);
     void release_button(int button, const PointerInView& place);
     void move_pointer(const PointerInView& place);
-    /// In pixels of the widget. Positive values scroll down and to the right.
+    /// Turns the mouse wheel. `amount` is in pixels of the widget; positive values scroll down and to the
+    /// right.
     void scroll(QPointF amount, const PointerInView& place);
 
     void release_all();
@@ -50,7 +51,7 @@ class RemoteInput : public QObject {
     QRect remote_rect_;
     std::set<int> held_keys_;
     int held_buttons_ = 0;
-    QPointF last_point_;  // in remote pixels
+    QPointF last_point_;  // last position that was sent, in remote pixels
 };
 
 }  // namespace quillomar::app

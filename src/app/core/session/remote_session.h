@@ -23,8 +23,8 @@
 
 namespace quillomar::app {
 
-/// How video frames reach the screen. Either the client library writes them to the session's texture, or the
-/// app copies frames that the library lends.
+/// The way in which video frames reach the screen. Either the client library writes them to the session's
+/// texture, or the app copies frames that the library lends.
 enum class DisplayPathKind { None, Texture, SharedBuffer };
 DEBUG_ENUM(DisplayPathKind, None, Texture, SharedBuffer)
 struct DisplayPathSnapshot {

@@ -145,18 +145,18 @@ TEST_F(RemoteSessionTest, RequestsSmallVideoFramesWhileHidden) {
     session.update_view_size({1600, 900}, 1);
     EXPECT_EQ(session.max_dimension(), 1600);
     library.answer_always<call::session_apply_video_options>({});
-    const auto asked_for = [&](int dimension) {
+    const auto requests = [&](int dimension) {
         return wait_until([&] {
             const auto calls = library.calls<call::session_apply_video_options>();
             return !calls.empty() && std::get<1>(calls.back()).max_long_edge == dimension;
         });
     };
-    EXPECT_TRUE(asked_for(1600));
+    EXPECT_TRUE(requests(1600));
     session.background_delay = std::chrono::milliseconds(1);
     session.set_shown(false);
-    EXPECT_TRUE(asked_for(480));
+    EXPECT_TRUE(requests(480));
     session.set_shown(true);
-    EXPECT_TRUE(asked_for(1600));
+    EXPECT_TRUE(requests(1600));
     const auto told = library.calls<call::session_set_visible>();
     EXPECT_EQ(std::get<1>(told.at(told.size() - 2)), false);
     EXPECT_EQ(std::get<1>(told.back()), true);

@@ -24,7 +24,8 @@ class RemoteSessions : public QObject {
     bool full_view() const { return full_view_; }
     void set_full_view(bool on);
 
-    /// Gives the tab a new session. Returns false, without any change, if the tab has reconnected too often.
+    /// Replaces a lost session of the tab. Returns false, without any change, if the tab has reconnected too
+    /// often.
     std::function<QFuture<bool>(std::int64_t tab)> reconnect_session_tab = [](std::int64_t) {
         return QtFuture::makeReadyFuture(false);
     };

@@ -21,7 +21,7 @@ constexpr std::array kPresets{Preset{u"4K", 3840, 2160},    Preset{u"3K", 3008, 
                               Preset{u"1080P", 1920, 1080}, Preset{u"720P", 1280, 720}};
 constexpr int kNearEnough = 180;  // maximum difference in height to a named size, in pixels
 
-/// All modes of the same size.
+/// The modes that have the same size.
 struct Group {
     int width, height;
     std::vector<SupportedResolutionMode> modes;

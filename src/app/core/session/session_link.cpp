@@ -48,7 +48,7 @@ LocalizedText SessionLink::status_text() const {
     return link_state_text(state_);
 }
 
-/// Also clears earlier errors.
+/// Changes the state and clears earlier errors.
 void SessionLink::set_state(SessionLinkState state) {
     state_ = state;
     fault_.reset();
@@ -98,8 +98,8 @@ QFuture<void> SessionLink::start_automatic_reconnect() {
     Q_EMIT changed();
 }
 
-/// If nothing moves on the remote screen, no video frames arrive. The connection still works if the host has
-/// been heard recently.
+/// Reconnects if the host has been silent for too long. Missing video frames aren't a sign of a lost
+/// connection, because none are sent while nothing moves on the remote screen.
 QFuture<void> SessionLink::check_whether_frozen() {
     const auto is_in_doubt = [this] {
         return !session_.is_ending() && !lost_ && !reconnecting_ && frames_ == frames_at_resume_;

@@ -29,7 +29,7 @@ struct EndedSession {
     QString target;
     QString label;
     LocalizedText reason;
-    QString details;                    ///< for experts; may be empty
+    QString details;                    ///< technical details; may be empty
     QDeadlineTimer refused_until = {};  ///< the computer refuses this device until then
 };
 
@@ -48,8 +48,8 @@ class SessionRegistry : public QObject {
     int index_of_target(const QString& target) const;  ///< -1 if there is none
     /// Returns nullptr if the tab has been closed.
     const SessionTab* find(std::int64_t id) const;
-    /// The tab that is shown. Returns nullptr, and -1, if there is none, which is possible even if tabs are
-    /// open: see remove_ended_session().
+    /// Returns the tab that is shown, or nullptr if there is none. That is possible even if tabs are open:
+    /// see remove_ended_session().
     const SessionTab* active() const;
     int active_index() const { return active_; }
 
@@ -101,7 +101,7 @@ class SessionRegistry : public QObject {
     void changed();
     /// Emitted if the active tab is no longer active because its session ended on its own, because all
     /// sessions have ended, or because a new tab has opened. What the user is typing was meant for the
-    /// former.
+    /// previous tab.
     void active_session_replaced();
 
  private:

@@ -18,8 +18,8 @@ struct SoftKeyboardEdit {
 };
 SoftKeyboardEdit diff_soft_keyboard_text(const QString& previous, const QString& current);
 
-/// Returns the events in the order to send them. Empty if the edit removes more characters than a user would
-/// at once.
+/// Returns the events in the order to send them. Empty if the edit removes more characters than a user could
+/// with a single edit.
 std::vector<bridge::InputEvent> soft_keyboard_input(const SoftKeyboardEdit& edit);
 
 }  // namespace quillomar::app

@@ -8,7 +8,7 @@
 
 namespace quillomar::app {
 
-/// Why signing in with a passkey, creating one, or confirming its recovery codes has failed.
+/// The reason why signing in with a passkey, creating one, or confirming its recovery codes has failed.
 struct PasskeyError {
     enum class Kind {
         // The platform

@@ -21,7 +21,7 @@ struct PendingPasskeyEnrolment {
     std::uint64_t generation = 0;               ///< the higher one of two files is newer
 };
 
-/// What can still be done with a record.
+/// The state of a stored record.
 struct PendingEnrolmentState {
     bool fresh = false;  ///< the codes can be confirmed
     bool clock_moved_back = false;

@@ -18,7 +18,7 @@ namespace bridge = client::bridge;
 
 enum class LoginStep { Password, Pending2Fa, Unbound, PasskeySetupRequired, RecoveryCodes };
 
-/// Where users sign in with their passkeys: in the browser, or in a dialog of the platform.
+/// The place where users sign in with their passkeys: the browser, or a dialog of the platform.
 enum class PasskeySignInMode { DesktopBrowserRelay, PlatformNative };
 inline constexpr PasskeySignInMode kPasskeySignInMode = PasskeySignInMode::DesktopBrowserRelay;
 
@@ -46,7 +46,7 @@ class SignIn : public QObject {
     /// Opens the portal, where the user can create a passkey. Call in step PasskeySetupRequired.
     QFuture<void> open_portal_to_enrol();
 
-    // For the classes that implement other ways to sign in
+    // Functions for the classes that implement other kinds of sign-in
 
     /// Starts an attempt. No other attempt can start until end_attempt(). If a sign-out finishes in the
     /// meantime, the attempt fails.

@@ -12,7 +12,7 @@
 /// The last step of a sign-in, which exchanges a code for a session.
 namespace quillomar::app {
 
-/// Why exchanging the code has failed.
+/// The reason why exchanging the code has failed.
 struct TotpFinishError {
     enum class Kind {
         InvalidCode,

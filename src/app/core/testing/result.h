@@ -34,7 +34,7 @@ inline void process_pending_events() {
 /// Runs the event loop until the future is finished, and returns its result.
 template <typename T>
 T result(QFuture<T> future) {
-    if (!wait_until([&] { return future.isFinished(); })) qFatal("No answer has come");
+    if (!wait_until([&] { return future.isFinished(); })) qFatal("The future was not finished in time");
     if constexpr (!std::is_void_v<T>) return future.result();
 }
 

@@ -40,7 +40,7 @@ enum class DeviceGrantState {
     AnotherAccount,  ///< the device's key belongs to another account, so this one can't grant it anything
 };
 DeviceGrantState grant_state_of_status(std::string_view status);
-/// Also returns Expired if the permission has ended.
+/// Returns the grant's state. It is Expired if the permission has ended, regardless of the grant's status.
 DeviceGrantState grant_state_of(const DeviceGrant& grant, base::UtcTime now);
 /// Returns true if the grant is active and has a known end.
 bool is_active_now(const DeviceGrant& grant, base::UtcTime now);

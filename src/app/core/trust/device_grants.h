@@ -13,7 +13,7 @@ namespace quillomar::app {
 
 class AccountSessionManager;
 
-/// Why requesting, approving or rejecting a grant has failed.
+/// The reason why requesting, approving or rejecting a grant has failed.
 struct GrantActionError {
     std::string code;  ///< a code of the account service, or one of the app's own
     std::string message = {};

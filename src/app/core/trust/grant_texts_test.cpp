@@ -11,30 +11,30 @@ using State = DeviceGrantState;
 
 const base::UtcTime kNow = *base::parse_rfc3339("2027-01-01T08:00:00Z");
 
-std::string said(const GrantActionError& error) { return grant_error_text(error).to_string().toStdString(); }
+std::string shown(const GrantActionError& error) { return grant_error_text(error).to_string().toStdString(); }
 
 TEST(GrantTextsTest, DescribeErrors) {
     set_language(Language::English);
-    EXPECT_EQ(said({.code = "signer_unavailable"}),
+    EXPECT_EQ(shown({.code = "signer_unavailable"}),
               "The signing service is not available right now. Try again later.");
-    EXPECT_EQ(said({.code = "http_503", .message = "busy"}),
+    EXPECT_EQ(shown({.code = "http_503", .message = "busy"}),
               "The signing service is not available right now. Try again later (reason: busy).");
-    EXPECT_EQ(said({.code = "signing_rejected", .message = "m", .reason = "r"}),
+    EXPECT_EQ(shown({.code = "signing_rejected", .message = "m", .reason = "r"}),
               "The signing service rejected this issuance (r).");
-    EXPECT_EQ(said({.code = "signing_rejected", .reason = "delivery_rejected"}),
+    EXPECT_EQ(shown({.code = "signing_rejected", .reason = "delivery_rejected"}),
               "The signing service rejected this issuance. Refresh and try again, or contact your "
               "administrator.");
-    EXPECT_EQ(said({.code = "busy", .reason = "missing_configuration"}),
-              said({.code = "missing_configuration"}));
+    EXPECT_EQ(shown({.code = "busy", .reason = "missing_configuration"}),
+              shown({.code = "missing_configuration"}));
     for (const char* const code : {"server_error", "http_500"})
-        EXPECT_EQ(said({.code = code}), "The account service couldn't do that. Please try again later.");
-    EXPECT_EQ(said({.code = "odd", .message = "100%1", .reason = "r"}), "That did not work: 100%1 (r)");
+        EXPECT_EQ(shown({.code = code}), "The account service couldn't do that. Please try again later.");
+    EXPECT_EQ(shown({.code = "odd", .message = "100%1", .reason = "r"}), "That did not work: 100%1 (r)");
 
     set_language(Language::SimplifiedChinese);
-    EXPECT_EQ(said({.code = "signer_unavailable"}), "签发服务暂不可用，请稍后重试。");
-    EXPECT_EQ(said({.code = "http_503", .message = "busy"}), "签发服务暂不可用，请稍后重试（原因：busy）。");
-    EXPECT_EQ(said({.code = "signing_rejected"}), "密钥机拒绝了本次签发。");
-    EXPECT_EQ(said({.code = "odd", .reason = "r"}), "操作失败：odd（r）");
+    EXPECT_EQ(shown({.code = "signer_unavailable"}), "签发服务暂不可用，请稍后重试。");
+    EXPECT_EQ(shown({.code = "http_503", .message = "busy"}), "签发服务暂不可用，请稍后重试（原因：busy）。");
+    EXPECT_EQ(shown({.code = "signing_rejected"}), "密钥机拒绝了本次签发。");
+    EXPECT_EQ(shown({.code = "odd", .reason = "r"}), "操作失败：odd（r）");
     set_language(Language::English);
 }
 

@@ -10,7 +10,7 @@
 #include "app/core/trust/trust_center.h"
 #include "client/bridge/calls.h"
 
-/// How this device gets a new controller key if the old one can no longer be used.
+/// Replaces this device's controller key if it can no longer be used.
 namespace quillomar::app {
 namespace {
 
@@ -102,16 +102,16 @@ QFuture<KeyRecoveryOutcome> TrustCenter::run_key_recovery(KeyRecoverySteps steps
     log_info("trust", "controller key recovery: confirmed, regenerating");
     if (!steps.progress.empty()) navigator_.show_notice(steps.progress);
 
-    const auto person = co_await account_.require_profile();
-    if (!person || !steps.still_wanted()) {
+    const auto profile = co_await account_.require_profile();
+    if (!profile || !steps.still_wanted()) {
         const LocalizedText why =
-            person ? LocalizedText(kChangedMeanwhile) : service_error_text(person.error());
+            profile ? LocalizedText(kChangedMeanwhile) : service_error_text(profile.error());
         log_warn("trust", "controller key recovery: stopped before regenerating",
-                 person ? "state_changed" : person.error().text());
+                 profile ? "state_changed" : profile.error().text());
         co_return KeyRecoveryOutcome(Status::RegenerateFailed, std::nullopt, why.to_string().toStdString());
     }
-    const auto made =
-        co_await library_.ask<call::trust_regenerate_unusable_controller_key>(person->id, controller_label());
+    const auto made = co_await library_.ask<call::trust_regenerate_unusable_controller_key>(
+        profile->id, controller_label());
     KeyRecoveryOutcome outcome{.backup_path = made.stale_backup_path};
     if (made.error || !made.summary) {
         outcome.status = Status::RegenerateFailed;

@@ -156,9 +156,9 @@ QFuture<void> TrustCenter::generate_from_page() {
     Q_EMIT changed();
 
     // A key without an account can never get a grant.
-    const auto person = co_await account_.require_profile();
+    const auto profile = co_await account_.require_profile();
     if (!is_current(generation)) co_return;
-    if (!person) {
+    if (!profile) {
         state_.generating = false;
         state_.generate_error = bridge::TrustBridgeErrorInfo{.code = kNoProfile, .message = {}};
         Q_EMIT changed();
@@ -166,7 +166,7 @@ QFuture<void> TrustCenter::generate_from_page() {
     }
     log_info("trust", "generateControllerKey: start");
     const auto made =
-        co_await library_.ask<call::trust_generate_controller_key>(person->id, controller_label());
+        co_await library_.ask<call::trust_generate_controller_key>(profile->id, controller_label());
     if (made.error) {
         log_error("trust",
                   fmt::format("generateControllerKey: failed code={} field={} message={}", made.error->code,

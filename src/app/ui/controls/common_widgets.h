@@ -56,7 +56,7 @@ class AlertPill : public Label {
     void paintEvent(QPaintEvent* event) override;
 };
 
-/// The number that people type to reach a device.
+/// The access ID that users enter to connect to a device.
 class DisplayIdText : public Label {
     Q_OBJECT
  public:

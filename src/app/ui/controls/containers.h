@@ -20,8 +20,8 @@ class Card : public QWidget {
     void paintEvent(QPaintEvent* event) override;
 };
 
-/// Rows with lines between them in one box, under a small header if there are words for it. Hidden rows take
-/// no line.
+/// Rows in a box, with lines between them. If `header` isn't empty, it is shown above the box. Hidden rows
+/// have no line.
 class GroupedSection : public QWidget {
     Q_OBJECT
  public:

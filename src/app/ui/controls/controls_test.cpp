@@ -187,12 +187,12 @@ TEST(PasswordFieldTest, TabReachesTheNextFieldBeforeTheEyeButtons) {
     TestControls page({first, second, new MacButton("save", kConnect)});
     set_password_tab_order({first, second});
     first->setFocus();
-    QStringList way;
+    QStringList order;
     for (int i = 0; i < 4; ++i) {
         QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
-        way += QApplication::focusWidget()->objectName();
+        order += QApplication::focusWidget()->objectName();
     }
-    EXPECT_EQ(way, QStringList({"second", "first-eye", "second-eye", "save"}));
+    EXPECT_EQ(order, QStringList({"second", "first-eye", "second-eye", "save"}));
 }
 
 TEST(SixDigitsTest, AcceptPastedCodesInAnyFormat) {

@@ -10,7 +10,7 @@
 namespace quillomar::app {
 namespace {
 
-constexpr int kWidest = 420;
+constexpr int kMaxWidth = 420;
 constexpr int kPadding = 20;
 constexpr int kWindowEdge = 24;
 constexpr GlassStyle kGlass{kDialogRadius, kDialogShadow, &AppPalette::window_background, 0.96, 20};
@@ -47,7 +47,7 @@ class DialogLayer : public Overlay {
  protected:
     QRect panel_geometry(QSize window) const override {
         // Wider than usual only if a button's label would be cut off otherwise.
-        const int wanted = std::max(kWidest, buttons_->sizeHint().width() + 2 * kPadding);
+        const int wanted = std::max(kMaxWidth, buttons_->sizeHint().width() + 2 * kPadding);
         const int width = std::min(wanted, window.width() - 2 * kWindowEdge);
         const int height = std::min(panel()->heightForWidth(width), window.height() - 2 * kWindowEdge);
         return {(window.width() - width) / 2, (window.height() - height) / 2, width, height};

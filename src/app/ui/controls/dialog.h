@@ -10,8 +10,9 @@ namespace quillomar::app {
 
 struct DialogAction {
     LocalizedText label = {};
-    /// Called when the button is pressed. It can close the dialog with `close_layer(content, value)` or leave
-    /// it open. If empty, the primary action closes the dialog with true, and the secondary one with false.
+    /// Called when the button is pressed. It can close the dialog with `close_overlay(content, value)` or
+    /// leave it open. If empty, the primary action closes the dialog with true, and the secondary one with
+    /// false.
     std::function<void()> run = {};
     bool destructive = false;
 };

@@ -20,22 +20,22 @@ HorizontalScrollArea::HorizontalScrollArea(QWidget* content) {
     setWidget(make_widget(row({content, kStretch}, {kMargin, kMargin, kMargin, kMargin})));
     widget()->setAutoFillBackground(false);
     connect(horizontalScrollBar(), &QScrollBar::rangeChanged, this, [this] {
-        if (in_sight_) ensureWidgetVisible(in_sight_, kMargin, 0);
+        if (visible_part_) ensureWidgetVisible(visible_part_, kMargin, 0);
     });
 }
 
 void HorizontalScrollArea::keep_visible(QWidget* part) {
-    if (in_sight_ == part) return;  // the user may have scrolled away from it
-    in_sight_ = part;
+    if (visible_part_ == part) return;  // the user may have scrolled away from it
+    visible_part_ = part;
     if (part) ensureWidgetVisible(part, kMargin, 0);
 }
 
 void HorizontalScrollArea::wheelEvent(QWheelEvent* event) {
-    const QPoint turned = event->angleDelta();  // most mouse wheels turn only vertically
-    const int way = std::abs(turned.x()) > std::abs(turned.y()) ? turned.x() : turned.y();
+    const QPoint delta = event->angleDelta();  // most mouse wheels turn only vertically
+    const int angle = std::abs(delta.x()) > std::abs(delta.y()) ? delta.x() : delta.y();
     QScrollBar* const bar = horizontalScrollBar();
     const int before = bar->value();
-    bar->setValue(before - way / kAnglePerPixel);
+    bar->setValue(before - angle / kAnglePerPixel);
     event->setAccepted(bar->value() != before);  // at the end of the row, the page is scrolled instead
 }
 

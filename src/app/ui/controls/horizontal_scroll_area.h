@@ -25,7 +25,7 @@ class HorizontalScrollArea : public QScrollArea {
     void wheelEvent(QWheelEvent* event) override;
 
  private:
-    QPointer<QWidget> in_sight_;
+    QPointer<QWidget> visible_part_;
 };
 
 }  // namespace quillomar::app

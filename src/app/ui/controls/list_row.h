@@ -6,7 +6,7 @@
 
 namespace quillomar::app {
 
-/// A row in a box with other rows. It is either a button as a whole, or only shows something.
+/// A row of a list. It is either a button as a whole, or only shows something.
 class ListRow : public ClickableWidget {
     Q_OBJECT
  public:

@@ -11,7 +11,7 @@
 namespace quillomar::app {
 namespace {
 
-constexpr int kWidest = 720;
+constexpr int kMaxWidth = 720;
 constexpr int kWindowEdge = 24;
 constexpr int kAboveBottom = 48;  // above the status strip
 
@@ -75,7 +75,7 @@ NoticeBar::~NoticeBar() { delete shadow_; }
 
 void NoticeBar::place() {
     const QSize window = parentWidget()->size();
-    const int width = std::min({sizeHint().width(), kWidest, window.width() - 2 * kWindowEdge});
+    const int width = std::min({sizeHint().width(), kMaxWidth, window.width() - 2 * kWindowEdge});
     const int height = heightForWidth(width);
     setGeometry((window.width() - width) / 2, window.height() - kAboveBottom - height, width, height);
     raise();

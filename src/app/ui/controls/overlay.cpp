@@ -8,7 +8,7 @@
 
 namespace quillomar::app {
 
-/// Fades and scales the panel's content while the layer opens or closes.
+/// Fades and scales the panel's content while the overlay opens or closes.
 class Overlay::FadeEffect : public QGraphicsEffect {
  public:
     explicit FadeEffect(const Overlay* overlay) : overlay_(overlay) {}
@@ -91,8 +91,9 @@ void Overlay::place() {
 }
 
 bool Overlay::event(QEvent* event) {
-    if (event->type() == QEvent::LayoutRequest) place();         // the content's size has changed
-    if (event->type() == QEvent::PaletteChange) backdrop_ = {};  // it shows the window in the previous theme
+    if (event->type() == QEvent::LayoutRequest) place();  // the content's size has changed
+    // the blurred background has the colours of the previous theme
+    if (event->type() == QEvent::PaletteChange) backdrop_ = {};
     return QWidget::event(event);
 }
 
@@ -140,7 +141,7 @@ void Overlay::keyPressEvent(QKeyEvent* event) {
     if (event->key() == Qt::Key_Escape) dismiss();
     if (event->key() == Qt::Key_Up || event->key() == Qt::Key_Down)
         focusNextPrevChild(event->key() == Qt::Key_Down);
-    event->accept();  // widgets below the layer must not receive the key
+    event->accept();  // widgets below the overlay must not receive the key
 }
 
 bool Overlay::focusNextPrevChild(bool next) {
@@ -165,7 +166,7 @@ bool move_focus_off_unusable_control() {
     return focused != nullptr;
 }
 
-void close_layer(QWidget* inside, const QVariant& value) {
+void close_overlay(QWidget* inside, const QVariant& value) {
     for (QWidget* widget = inside; widget; widget = widget->parentWidget())
         if (auto* const overlay = qobject_cast<Overlay*>(widget)) return overlay->close_with(value);
 }

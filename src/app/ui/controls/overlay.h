@@ -21,13 +21,14 @@ struct GlassStyle {
 };
 
 /// Base class for everything that opens above the page, such as dialogs and popovers: a panel on a child
-/// widget that covers the window. Works without a window manager and keeps the focus inside. A layer is
+/// widget that covers the window. Works without a window manager and keeps the focus inside. An overlay is
 /// created each time it opens. It is deleted after it has been closed, or together with the page or control
 /// that has opened it.
 class Overlay : public QWidget {
     Q_OBJECT
  public:
-    /// Returns the value that the layer is closed with. The value is invalid if the user dismisses the layer.
+    /// Returns the value that the overlay is closed with. The value is invalid if the user dismisses the
+    /// overlay.
     QFuture<QVariant> closed() { return closed_.future(); }
     void close_with(const QVariant& value = {});
 
@@ -72,6 +73,6 @@ class Overlay : public QWidget {
 bool move_focus_off_unusable_control();
 
 /// Closes the dialog or popover that contains the widget.
-void close_layer(QWidget* inside, const QVariant& value = {});
+void close_overlay(QWidget* inside, const QVariant& value = {});
 
 }  // namespace quillomar::app

@@ -43,7 +43,7 @@ QWidget* menu_of(const std::vector<PopoverMenuOption>& options, const QVariant& 
     for (const PopoverMenuOption& option : options) {
         auto* const row = new MenuRow(option, option.value == current, rows->count());
         QObject::connect(row, &MenuRow::clicked, row,
-                         [row, value = option.value] { close_layer(row, value); });
+                         [row, value = option.value] { close_overlay(row, value); });
         rows->addWidget(row);
     }
     return menu;

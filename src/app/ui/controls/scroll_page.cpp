@@ -29,8 +29,8 @@ class ScrollArea::Handle : public QWidget {
     }
     void mousePressEvent(QMouseEvent* event) override { from_ = event->position().y() - handle().top(); }
     void mouseMoveEvent(QMouseEvent* event) override {
-        const double way = height() - handle().height();
-        if (way > 0) bar_->setValue(qRound((event->position().y() - from_) / way * bar_->maximum()));
+        const double range = height() - handle().height();
+        if (range > 0) bar_->setValue(qRound((event->position().y() - from_) / range * bar_->maximum()));
     }
 
  private:
@@ -76,11 +76,12 @@ void ScrollArea::resizeEvent(QResizeEvent* event) {
     handle_->raise();
 }
 
-ScrollPage::ScrollPage(QLayout* content, int widest) : ScrollArea(make_widget(content)), widest_(widest) {}
+ScrollPage::ScrollPage(QLayout* content, int max_width)
+    : ScrollArea(make_widget(content)), max_width_(max_width) {}
 
 void ScrollPage::resizeEvent(QResizeEvent* event) {
     QMargins padding = page_padding(window_class_of(this));
-    const int spare = width() - padding.left() - padding.right() - widest_;
+    const int spare = width() - padding.left() - padding.right() - max_width_;
     if (spare > 0) padding += QMargins(spare / 2, 0, spare - spare / 2, 0);
     widget()->layout()->setContentsMargins(padding);
     ScrollArea::resizeEvent(event);

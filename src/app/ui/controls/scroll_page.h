@@ -26,17 +26,17 @@ class ScrollArea : public QScrollArea {
 };
 
 /// The scrolling part of a page. Its padding depends on the window's width. The content is centred and up to
-/// `widest` pixels wide.
+/// `max_width` pixels wide.
 class ScrollPage : public ScrollArea {
     Q_OBJECT
  public:
-    explicit ScrollPage(QLayout* content, int widest = QWIDGETSIZE_MAX);
+    explicit ScrollPage(QLayout* content, int max_width = QWIDGETSIZE_MAX);
 
  protected:
     void resizeEvent(QResizeEvent* event) override;
 
  private:
-    const int widest_;
+    const int max_width_;
 };
 
 /// Scrolls the page until the widget is visible, as soon as its position is known. For widgets that appear

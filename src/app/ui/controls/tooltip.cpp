@@ -18,8 +18,8 @@ class Tip : public QWidget {
         setObjectName("tip");
         setAttribute(Qt::WA_TransparentForMouseEvents);
         const QRect anchor(of->mapTo(window(), QPoint()), of->size());
-        const int widest = std::min(kWidest, window()->width() - 4 * kEdge);
-        const QSizeF content = paragraph_size(text, kSmall, widest);
+        const int max_width = std::min(kMaxWidth, window()->width() - 4 * kEdge);
+        const QSizeF content = paragraph_size(text, kSmall, max_width);
         const int width = static_cast<int>(std::ceil(content.width())) + 1 + 2 * kEdge;
         const int height = static_cast<int>(content.height()) + 2 * kAbove;
         const int rightmost = window()->width() - width - kEdge;  // can be less than kEdge in a narrow window
@@ -39,7 +39,7 @@ class Tip : public QWidget {
     }
 
  private:
-    static constexpr int kEdge = 8, kAbove = 5, kWidest = 320;
+    static constexpr int kEdge = 8, kAbove = 5, kMaxWidth = 320;
 
     const QString text_;
 };

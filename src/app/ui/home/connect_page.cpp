@@ -20,7 +20,7 @@ constexpr Text kName{u"Quillomar"};
 constexpr Text kSignIn{u"Sign in", u"登录", u"登入"};
 
 constexpr int kHeaderHeight = 54;
-constexpr int kWidest = 720;
+constexpr int kMaxWidth = 720;
 
 }  // namespace
 
@@ -36,7 +36,7 @@ ConnectPage::ConnectPage(App& app, QWidget* this_computer, QWidget* status_bar)
 
     auto* const typed = new ConnectBox(app);
     auto* const recent = new RecentTargets;
-    auto* const body = new ScrollPage(column({this_computer, 12, typed, 16, recent, kStretch}), kWidest);
+    auto* const body = new ScrollPage(column({this_computer, 12, typed, 16, recent, kStretch}), kMaxWidth);
     setLayout(row({rail_, stretched(column({header, new Divider, stretched(body), status_bar}))}));
 
     connect(typed, &ConnectBox::connected, recent, &RecentTargets::add_recent_target);

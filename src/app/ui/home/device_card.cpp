@@ -68,7 +68,7 @@ void draw_header(QPainter& painter, const QRectF& box, DeviceOs platform) {
 
 }  // namespace
 
-/// Shows in a word why the device can't be used.
+/// Shows briefly why the device can't be used.
 class DeviceCard::Badge : public Label {
  public:
     Badge() : Label("", {}, {10, kSemibold}, QColor(Qt::white)) {
@@ -171,7 +171,7 @@ QRectF DeviceCard::name_place() const {
 
 void DeviceCard::paintEvent(QPaintEvent*) {
     constexpr double kSmallLogo = 12;
-    constexpr double kWidestOs = 96;
+    constexpr double kMaxOsWidth = 96;
     const AppPalette& theme = app_palette();
     const DeviceOs platform = device_os_from_platform(QString::fromStdString(device_.os));
     const double right = width() - kEdge;
@@ -189,7 +189,7 @@ void DeviceCard::paintEvent(QPaintEvent*) {
 
     const QString os =
         device_.os.empty() ? LocalizedText(kUnknownOs).to_string() : QString::fromStdString(device_.os);
-    const double os_left = right - std::min(text_width(os, kCaption), kWidestOs);
+    const double os_left = right - std::min(text_width(os, kCaption), kMaxOsWidth);
     const double logo_left = os_left - 4 - kSmallLogo;
     draw_text(painter, QRectF(kEdge, kIdTop, logo_left - 8 - kEdge, kIdHeight), device_id_text(device_),
               kMono, theme.label_secondary);

@@ -61,7 +61,7 @@ QWidget* with_separator(Label* label) {
     return both;
 }
 
-/// Returns an empty text while there is nothing to say about the relay.
+/// Returns the name or the state of the relay. Empty if neither is known.
 LocalizedText relay_text(const SessionStatusState& now) {
     if (now.session_pop) return LocalizedText(QString::fromStdString(*now.session_pop));
     if (!now.probe_status) return {};

@@ -35,7 +35,7 @@ void UpdateDialog::refresh() {
     if (prompt && !content_) {
         open(*prompt);
     } else if (!prompt && content_) {
-        close_layer(std::exchange(content_, nullptr), kSettled);
+        close_overlay(std::exchange(content_, nullptr), kSettled);
     }
 }
 

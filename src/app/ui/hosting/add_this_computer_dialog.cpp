@@ -57,7 +57,7 @@ QFuture<void> AddThisComputerDialog::submit() {
     const auto registered = co_await registration_.register_host_with_code(code);
     set_busy(false);
     if (registered) {
-        close_layer(this, true);
+        close_overlay(this, true);
     } else {
         code_->set_error(host_registration_error_text(registered.error()));
         code_->setFocus();

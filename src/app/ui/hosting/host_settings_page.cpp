@@ -86,7 +86,7 @@ constexpr Text kWhatLogIs{u"Expand to view the helper service's live log (refres
                           u"展开查看辅助服务的实时日志（每 2 秒刷新）",
                           u"展開檢視輔助服務的即時記錄（每 2 秒更新）"};
 
-constexpr int kWidest = 620;
+constexpr int kMaxWidth = 620;
 
 Label* small_label(const char* name, LocalizedText text = {}) {
     return new Label(name, std::move(text), kSmall, &AppPalette::label_secondary);
@@ -125,7 +125,7 @@ HostSettingsPage::HostSettingsPage(App& app)
         {bar, stretched(new ScrollPage(
                   column({error_row, chips_, 12, make_allow_card(), 12, runtime_, 12, make_id_card(), 12,
                           make_auth_card(), 12, make_registration_card(), 12, make_log_section(), kStretch}),
-                  kWidest))}));
+                  kMaxWidth))}));
 
     connect(bar, &TopBar::back, this, [this] { app_.navigator.leave(Page::HostSettings); });
     connect(recheck_, &MacButton::clicked, &settings_, &HostSettings::refresh_host_settings);

@@ -173,8 +173,8 @@ void RuntimeStatusCard::show_status(const std::optional<HostRuntimeStatus>& stat
     const std::chrono::milliseconds uptime(status->written_at_ms - status->started_at_ms);
     // The daemon reaches its relays within seconds, and receives the list of controllers within a minute
     // after its first registration.
-    constexpr std::chrono::minutes kLongestCheck{2};
-    const bool has_just_started = uptime < kLongestCheck;
+    constexpr std::chrono::minutes kMaxCheckTime{2};
+    const bool has_just_started = uptime < kMaxCheckTime;
     std::vector<StatusChip> pops;
     for (const HostPopStatus& pop : status->pops) {
         const QString region = QString::fromStdString(pop.region);

@@ -84,7 +84,7 @@ class DaemonLogBox : public QWidget {
 class RegistrationStatusRow : public QWidget {
     Q_OBJECT
  public:
-    /// `hint` tells the user what to do first while the computer can't be registered.
+    /// `hint` explains what the user has to do first. It is shown while the computer can't be registered.
     RegistrationStatusRow(LocalizedText label, LocalizedText hint);
 
     void show_registration(const HostRegistration& registration);

@@ -51,7 +51,7 @@ PermanentPasswordDialog::PermanentPasswordDialog()
 void PermanentPasswordDialog::submit() {
     if (password_->text().size() < kMinLength) return password_->set_error(kTooShort);
     if (password_->text() != again_->text()) return password_->set_error(kDifferent);
-    close_layer(this, password_->text());
+    close_overlay(this, password_->text());
 }
 
 }  // namespace quillomar::app

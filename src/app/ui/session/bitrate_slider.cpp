@@ -19,7 +19,7 @@ constexpr double kValue = 44;  // width of the number at the right end
 BitrateSlider::BitrateSlider(const char* name, const LocalizedText& label) {
     setObjectName(name);
     setAccessibleName(label.to_string());
-    setRange(10, 30);  // in steps of kStep
+    setRange(10, 30);  // limits in steps of kStep
     setFocusPolicy(Qt::TabFocus);
     setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
     setCursor(Qt::PointingHandCursor);

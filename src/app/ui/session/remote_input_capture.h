@@ -18,7 +18,7 @@ class RemoteInputCapture : public QObject {
     /// Owned by the view.
     RemoteInputCapture(RemoteVideoView* view, RemoteSession& session);
 
-    /// Also sends pointer movements over a widget between the view and the edge of the screen.
+    /// Sends pointer movements over this widget, too. It is between the view and the edge of the screen.
     void track_pointer_over(QWidget* neighbour);
 
  Q_SIGNALS:

@@ -99,19 +99,19 @@ TEST_F(RemoteInputCaptureTest, ReleasesKeysAndButtonsWhenTheViewIsLeft) {
     const struct {
         const char* how;
         std::function<void()> leave;
-    } ways[] = {{"another control", [&] { other->setFocus(); }},
-                {"another tab", [&] { view->hide(); }},
-                {"end of the session", [&] { session.end(); }}};
+    } cases[] = {{"another control", [&] { other->setFocus(); }},
+                 {"another tab", [&] { view->hide(); }},
+                 {"end of the session", [&] { session.end(); }}};
     other->setFocusPolicy(Qt::StrongFocus);
-    for (const auto& way : ways) {
+    for (const auto& one : cases) {
         view->show();
         view->setFocus();
         page.process_pending_events();
         key(QEvent::KeyPress, KEY_LEFTALT);
         QTest::mousePress(view, Qt::LeftButton, {}, view->rect().center());
         sent();
-        way.leave();
-        EXPECT_THAT(sent(), ElementsAre("key 1 226", "mouse 2 0")) << way.how;
+        one.leave();
+        EXPECT_THAT(sent(), ElementsAre("key 1 226", "mouse 2 0")) << one.how;
         QTest::mouseRelease(view, Qt::LeftButton, {}, view->rect().center());
         sent();
     }

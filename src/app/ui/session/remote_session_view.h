@@ -43,7 +43,7 @@ class RemoteSessionView : public QWidget {
     StreamSettingsPanel* settings_;
     RemoteViewControls* controls_;
     DiagnosticsOverlay* diagnostics_;
-    FilePanel* files_ = nullptr;  // while the panel is closed
+    FilePanel* files_ = nullptr;  // nullptr while the panel is closed
     Panel panel_ = Panel::None;
     bool diagnostics_shown_ = false;
 };

@@ -157,12 +157,12 @@ TEST_F(RemoteSessionViewTest, ToolbarFitsIntoNarrowWindows) {
 TEST_F(RemoteSessionViewTest, ToolbarCanBeDraggedAndSnapsBack) {
     test.open_toolbar();
     const QPoint home = controls().pos();
-    const auto drag = [&](QPoint way) {
+    const auto drag = [&](QPoint offset) {
         QWidget* const title = test.find("toolbar-title");
         const QPoint start(5, 5);
         QTest::mousePress(title, Qt::LeftButton, {}, start);
-        QTest::mouseMove(title, start + way / 2);
-        QTest::mouseMove(title, title->mapFromGlobal(title->mapToGlobal(start) + way - way / 2));
+        QTest::mouseMove(title, start + offset / 2);
+        QTest::mouseMove(title, title->mapFromGlobal(title->mapToGlobal(start) + offset - offset / 2));
         QTest::mouseRelease(title, Qt::LeftButton, {}, start);
         test.process_pending_events();
     };

@@ -168,8 +168,8 @@ void RemoteVideoView::paint_placeholder(QPainter& painter) {
 }
 
 void RemoteVideoView::paint_notice(QPainter& painter, const QString& text) {
-    constexpr int kWidest = 420, kPadding = 14;
-    const QSizeF text_size = paragraph_size(text, kBody, std::min(kWidest, width() - 4 * kPadding));
+    constexpr int kMaxWidth = 420, kPadding = 14;
+    const QSizeF text_size = paragraph_size(text, kBody, std::min(kMaxWidth, width() - 4 * kPadding));
     QRectF box({}, text_size.grownBy({kPadding, kPadding, kPadding, kPadding}));
     box.moveCenter(QRectF(rect()).center());
     painter.fillRect(rect(), kVeil);

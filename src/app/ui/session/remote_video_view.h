@@ -44,7 +44,7 @@ class RemoteVideoView : public QWidget {
     RemoteSession& session_;
     VisibleState visible_state_;
     platform::PixelBuffer shown_;
-    QImage scaled_;                             // in the size in which it is shown
+    QImage scaled_;                             // current video frame, scaled to the size of the view
     std::shared_ptr<const Bytes> scaled_from_;  // kept alive, so that no other video frame gets its address
 };
 

@@ -21,7 +21,7 @@ constexpr Text kHideToolbar{u"Hide toolbar", u"隐藏工具栏", u"隱藏工具�
 constexpr int kTop = 12;  // distance from the top of the area
 constexpr int kRim = 12;  // space on both sides of a surface's content
 constexpr int kBeside = RemoteViewControls::kBesideToolbar - kRim;
-constexpr int kWidestPanel = 560;
+constexpr int kMaxPanelWidth = 560;
 constexpr double kRadius = 14;
 constexpr double kSnapBackDistance = 44;  // controls that were dragged less far return to their place
 constexpr Shadow kShadow{8, 24, QColor(0, 0, 0, 90)};
@@ -61,8 +61,8 @@ class GrabBar : public QWidget {
     }
 };
 
-/// An opaque background. It tells Qt that the video behind it is invisible, so the content isn't painted
-/// again for each video frame.
+/// An opaque background. Qt doesn't paint the content again for each video frame, because the video behind it
+/// is invisible.
 class OpaqueBackground : public QWidget {
  public:
     explicit OpaqueBackground(QWidget* content) {
@@ -132,7 +132,7 @@ RemoteViewControls::RemoteViewControls(QWidget* parent, QWidget* toolbar, QWidge
       x_(this, 160, QEasingCurve::OutCubic),
       y_(this, 160, QEasingCurve::OutCubic) {
     setObjectName("remote-view-controls");
-    panel_->setMaximumWidth(kWidestPanel);
+    panel_->setMaximumWidth(kMaxPanelWidth);
     panel_->hide();
     set_tooltip(handle_, kShowToolbarTip);
     setLayout(column({body_}));
@@ -145,8 +145,8 @@ RemoteViewControls::RemoteViewControls(QWidget* parent, QWidget* toolbar, QWidge
     connect(static_cast<RoundButton*>(handle_), &RoundButton::clicked, this,
             &RemoteViewControls::show_toolbar);
     connect(static_cast<RoundButton*>(hide_), &RoundButton::clicked, this, &RemoteViewControls::hide_toolbar);
-    for (const AnimatedValue* const way : {&x_, &y_})
-        connect(way, &QVariantAnimation::valueChanged, this, &RemoteViewControls::place);
+    for (const AnimatedValue* const coordinate : {&x_, &y_})
+        connect(coordinate, &QVariantAnimation::valueChanged, this, &RemoteViewControls::place);
     expand(false);
 }
 
@@ -259,11 +259,11 @@ void RemoteViewControls::mouseMoveEvent(QMouseEvent* event) {
     if (dragged_from_) drag_to(event->globalPosition() - *dragged_from_);
 }
 
-void RemoteViewControls::drag_to(QPointF way) {
+void RemoteViewControls::drag_to(QPointF offset) {
     constexpr int kStaysInside = 56, kStaysAbove = 140;
     const double max_offset = std::max(0, area_.width() / 2 - kStaysInside);
-    x_.jump_to(std::clamp(way.x(), -max_offset, max_offset));
-    y_.jump_to(std::clamp(way.y(), 0.0, static_cast<double>(std::max(0, area_.height() - kStaysAbove))));
+    x_.jump_to(std::clamp(offset.x(), -max_offset, max_offset));
+    y_.jump_to(std::clamp(offset.y(), 0.0, static_cast<double>(std::max(0, area_.height() - kStaysAbove))));
     place();
 }
 

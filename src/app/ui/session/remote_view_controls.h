@@ -14,7 +14,8 @@ namespace quillomar::app {
 class RemoteViewControls : public QWidget {
     Q_OBJECT
  public:
-    static constexpr int kBesideToolbar = 24;  ///< on each side, even if the area is narrow
+    /// Space on both sides of the toolbar, even if the area is narrow
+    static constexpr int kBesideToolbar = 24;
 
     RemoteViewControls(QWidget* parent, QWidget* toolbar, QWidget* panel, QWidget* switcher);
 
@@ -49,7 +50,7 @@ class RemoteViewControls : public QWidget {
     void expand(bool expanded);
     void schedule_toolbar_auto_hide();
     bool contains_focus() const;
-    void drag_to(QPointF way);
+    void drag_to(QPointF offset);
     void place();
 
     QWidget *const handle_, *const grab_bar_;

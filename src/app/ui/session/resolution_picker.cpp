@@ -52,13 +52,13 @@ class ResolutionPicker::ModeButton : public ClickableWidget {
         set_tooltip(this, kResolution);
     }
 
-    void set_widest(int widest) {
-        widest_ = widest;
+    void set_max_width(int max_width) {
+        max_width_ = max_width;
         updateGeometry();
     }
     QSize sizeHint() const override {
         const double label = text_width(text(), kSmall);
-        return {std::min(widest_, static_cast<int>(std::ceil(2 * kEdge + label + kGap + kArrow)) + 1), 24};
+        return {std::min(max_width_, static_cast<int>(std::ceil(2 * kEdge + label + kGap + kArrow)) + 1), 24};
     }
 
  protected:
@@ -74,7 +74,7 @@ class ResolutionPicker::ModeButton : public ClickableWidget {
 
  private:
     static constexpr int kEdge = 9, kGap = 6, kArrow = 10;
-    int widest_ = 340;
+    int max_width_ = 340;
 };
 
 /// Shows that the last request to change the resolution was refused or hasn't been confirmed.
@@ -118,7 +118,7 @@ ResolutionPicker::ResolutionPicker(RemoteSession& session)
     refresh();
 }
 
-void ResolutionPicker::set_compact(bool compact) { mode_button_->set_widest(compact ? 240 : 340); }
+void ResolutionPicker::set_compact(bool compact) { mode_button_->set_max_width(compact ? 240 : 340); }
 
 void ResolutionPicker::refresh() {
     const auto& report = session_.display_resolution.supported_resolutions();
@@ -143,7 +143,7 @@ QFuture<void> ResolutionPicker::open() {
     const auto add_row = [&](const QString& name, LocalizedText text, bool is_current, int choice) {
         auto* const row =
             new SessionMenuRow(name, is_current ? "check2" : nullptr, std::move(text), is_current);
-        connect(row, &SessionMenuRow::clicked, row, [row, choice] { close_layer(row, choice); });
+        connect(row, &SessionMenuRow::clicked, row, [row, choice] { close_overlay(row, choice); });
         rows.emplace_back(row);
     };
     if (can_restore_original(report)) {

@@ -19,7 +19,7 @@ namespace {
 constexpr Text kSwitchSession{u"Switch session", u"切换会话", u"切換工作階段"};
 
 constexpr int kHeight = 30, kEdge = 12, kLogo = 14, kGap = 8, kArrow = 10;
-constexpr double kWidestLabel = 260;
+constexpr double kMaxLabelWidth = 260;
 
 }  // namespace
 
@@ -46,7 +46,7 @@ QFuture<void> SessionSwitcher::open() {
 }
 
 QSize SessionSwitcher::sizeHint() const {
-    const double label = std::min(text_width(text(), kStrong), kWidestLabel);
+    const double label = std::min(text_width(text(), kStrong), kMaxLabelWidth);
     return {static_cast<int>(std::ceil(kEdge + kLogo + kGap + label + kGap + kArrow + kEdge)), kHeight};
 }
 

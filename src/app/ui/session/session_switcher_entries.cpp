@@ -29,7 +29,7 @@ class Entry : public ClickableWidget {
             {new SessionThumbnail(sessions, tab.id, kThumbnailHeight), 10, stretched(label)}, {8, 4, 8, 4});
         if (index == sessions.active_index()) add(*content, {10, new IconView("check2", 14, kMediaAccent)});
         setLayout(content);
-        connect(this, &QAbstractButton::clicked, this, [this, index] { close_layer(this, index); });
+        connect(this, &QAbstractButton::clicked, this, [this, index] { close_overlay(this, index); });
     }
 
     QSize sizeHint() const override { return layout()->sizeHint(); }

@@ -261,8 +261,8 @@ void SessionTabsBar::Chip::mousePressEvent(QMouseEvent* event) {
 }
 
 void SessionTabsBar::Chip::mouseMoveEvent(QMouseEvent* event) {
-    const int way = event->pos().x() - pressed_at_;
-    if (isDown() && std::abs(way) >= QApplication::startDragDistance()) {
+    const int distance = event->pos().x() - pressed_at_;
+    if (isDown() && std::abs(distance) >= QApplication::startDragDistance()) {
         setDown(false);  // so that the tab isn't selected
         dragged_ = true;
     }

@@ -53,11 +53,11 @@ SessionToolbar::SessionToolbar(const RemoteSession& session)
       fullscreen_(add("toolbar-fullscreen", "fullscreen", kFullscreen, &SessionToolbar::fullscreen_pressed)),
       disconnect_(add("toolbar-disconnect", "plug", kDisconnect, &SessionToolbar::disconnect_pressed,
                       Compact::Visible, ToolbarButton::Kind::Danger)) {
-    constexpr int kNarrowestTitle = 80, kWidestTitle = 240, kLinesOfTitle = 2;
+    constexpr int kMinTitleWidth = 80, kMaxTitleWidth = 240, kLinesOfTitle = 2;
     auto* const title = new Label("toolbar-title", LocalizedText(session.label()), kStrong, kMediaForeground);
     title->set_lines(kLinesOfTitle);
-    title->setMinimumWidth(std::min(kNarrowestTitle, title->sizeHint().width()));
-    title->setMaximumWidth(std::min(kWidestTitle, title->sizeHint().width()));
+    title->setMinimumWidth(std::min(kMinTitleWidth, title->sizeHint().width()));
+    title->setMaximumWidth(std::min(kMaxTitleWidth, title->sizeHint().width()));
     auto* const chip = new LinkStateChip(session);
     auto *const before_sound = new Separator, *const before_disconnect = new Separator;
     only_when_wide_ = {title, chip, before_sound, before_disconnect};
@@ -120,7 +120,7 @@ QFuture<void> SessionToolbar::open_more() {
         auto* const item = new SessionMenuRow("more-" + button->objectName(), button->icon(),
                                               LocalizedText(button->text()), button->active());
         connect(item, &SessionMenuRow::clicked, item,
-                [item, button] { close_layer(item, QVariant::fromValue<QObject*>(button)); });
+                [item, button] { close_overlay(item, QVariant::fromValue<QObject*>(button)); });
         rows->addWidget(item);
     }
     const QVariant chosen =

@@ -23,7 +23,7 @@ class SessionsPage : public QWidget {
  private:
     void refresh();
     void leave();
-    /// Closes a session. After the last one, also leaves the page.
+    /// Closes a session. If it was the last one, leaves the page.
     QFuture<void> close(std::int64_t tab);
 
     App& app_;

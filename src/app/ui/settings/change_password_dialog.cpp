@@ -42,7 +42,7 @@ QFuture<void> ChangePasswordDialog::save() {
     const bool done = co_await change_.save(current_->text(), new_->text());
     if (!done) co_return;
     navigator_.show_notice(kChanged);
-    close_layer(this);
+    close_overlay(this);
 }
 
 void ChangePasswordDialog::refresh() {

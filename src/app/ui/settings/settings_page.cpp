@@ -31,7 +31,7 @@ constexpr Text kNoLog{u"Log file is not ready yet", u"日志文件尚未就绪",
 constexpr Text kAbout{u"About", u"关于", u"關於"};
 constexpr Text kVersion{u"Quillomar v%1"};
 
-constexpr int kWidest = 620;
+constexpr int kMaxWidth = 620;
 
 }  // namespace
 
@@ -54,7 +54,7 @@ SettingsPage::SettingsPage(App& app) : app_(app) {
     if (is_account_admin(app.account.profile())) add(*sections, {12, new SubAccountsPage(app.sub_accounts)});
     add(*sections,
         {12, card(about), 12, new VideoCodecPage(app), 12, new RelayNodePage(app.relay_nodes), kStretch});
-    setLayout(column({bar, stretched(new ScrollPage(sections, kWidest))}));
+    setLayout(column({bar, stretched(new ScrollPage(sections, kMaxWidth))}));
 
     connect(bar, &TopBar::back, this, [this] { app_.navigator.leave(Page::Settings); });
     connect(password, &SettingsRow::clicked, this, [this] { ChangePasswordDialog::open(this, app_); });

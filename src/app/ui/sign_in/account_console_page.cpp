@@ -89,9 +89,9 @@ class ConsoleCard : public QWidget {
     static QLayout* info(const Text& label, LocalizedText value) {
         auto* const name = new Label(label, kSmall, kFaint);
         name->setFixedWidth(112);
-        auto* const said = new Label(std::move(value), kSmall, kLight);
-        said->set_lines(1);
-        return row({centred(new Dot), 10, name, stretched(said)});
+        auto* const content = new Label(std::move(value), kSmall, kLight);
+        content->set_lines(1);
+        return row({centred(new Dot), 10, name, stretched(content)});
     }
 };
 
@@ -105,9 +105,9 @@ AccountConsolePage::AccountConsolePage(App& app)
     const auto leave = [&app] { app.navigator.show(Page::Connect); };
     connect(back, &MacButton::clicked, this, leave);
     connect(login, &LoginDialog::closed, this, leave);
-    const auto show_whether_it_can = [back, login] { back->set_ready(login->can_be_left()); };
-    connect(login, &LoginDialog::changed, this, show_whether_it_can);
-    show_whether_it_can();
+    const auto update_back_button = [back, login] { back->set_ready(login->can_be_left()); };
+    connect(login, &LoginDialog::changed, this, update_back_button);
+    update_back_button();
 
     auto* const header = row({back, kStretch, new Label(kCaptionText, kSmall, &AppPalette::label_secondary)},
                              {12, 12, 16, 12});

@@ -41,7 +41,7 @@ class TestControls : public QWidget {
     }
     void click(const char* name) {
         QWidget* const widget = findChild<QWidget*>(name);
-        if (!widget) qFatal("Nothing is called %s", name);
+        if (!widget) qFatal("No widget is named %s", name);
         QTest::mouseClick(widget, Qt::LeftButton);
         process_pending_events();
     }

@@ -15,6 +15,6 @@ int main(int count, char** arguments) {
         const QApplication app(count, arguments);
         result = RUN_ALL_TESTS();
     }
-    quillomar::testing::see_last_threads_off();
+    quillomar::testing::wait_for_last_threads();
     return result;
 }

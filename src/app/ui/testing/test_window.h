@@ -32,7 +32,7 @@ class TestWindow {
                 if (each->isVisible()) found = each;
             return found != nullptr;
         });
-        if (!found) qFatal("Nothing that can be seen is called %s", name);
+        if (!found) qFatal("No visible widget is named %s", name);
         return found;
     }
     bool shows(const char* name);
@@ -52,7 +52,7 @@ class TestWindow {
     FakeLibrary library;
     App app{library};
     MainWindow window{app};
-    /// Off, because tests open pages themselves and then type at once.
+    /// Disabled, because tests type immediately after they have opened a page.
     TypingGuard& typing_guard = *window.findChild<TypingGuard*>();
 
  private:

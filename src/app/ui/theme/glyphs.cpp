@@ -61,11 +61,12 @@ QPainterPath penguin() {
 
 QPainterPath antenna(QPointF from, QPointF to) {
     constexpr double kWidth = 4.4;
-    const QPointF way = to - from;
+    const QPointF direction = to - from;
     QTransform placed;
     placed.translate(from.x(), from.y());
-    placed.rotateRadians(std::atan2(way.y(), way.x()) - M_PI / 2);
-    return placed.map(rounded(-kWidth / 2, 0, kWidth / 2, std::hypot(way.x(), way.y()), kWidth / 2));
+    placed.rotateRadians(std::atan2(direction.y(), direction.x()) - M_PI / 2);
+    return placed.map(
+        rounded(-kWidth / 2, 0, kWidth / 2, std::hypot(direction.x(), direction.y()), kWidth / 2));
 }
 
 QPainterPath robot() {

@@ -126,9 +126,9 @@ QWidget* DeviceGrantPanel::make_details() {
 }
 
 QWidget* DeviceGrantPanel::make_approval() {
-    constexpr int kWidest = 400;
+    constexpr int kMaxWidth = 400;
     auto* const code = new FormFieldFrame(code_, kCode);
-    code->setMaximumWidth(kWidest);
+    code->setMaximumWidth(kMaxWidth);
     return make_widget(column({new Divider, 16, approval_title_, 4,
                                new Label(kWhichCode, kSmall, &AppPalette::label_secondary), 12, code, 12,
                                row({approve_, 8, reject_, kStretch})}),
@@ -229,10 +229,10 @@ void DeviceGrantPanel::show_notices(State state) {
     const auto is_about = [&](std::string_view code) {
         return trust.action_error && (trust.action_error->code == code || trust.action_error->reason == code);
     };
-    const bool said_already = (trust.missing_configuration && is_about("missing_configuration")) ||
-                              (state == State::AnotherAccount && is_about("account_mismatch"));
-    action_error_->set_text(trust.action_error && !said_already ? grant_error_text(*trust.action_error)
-                                                                : LocalizedText());
+    const bool already_shown = (trust.missing_configuration && is_about("missing_configuration")) ||
+                               (state == State::AnotherAccount && is_about("account_mismatch"));
+    action_error_->set_text(trust.action_error && !already_shown ? grant_error_text(*trust.action_error)
+                                                                 : LocalizedText());
     approval_status_->set_text(approval_status_text(trust.approval_status.value_or("")));
 }
 

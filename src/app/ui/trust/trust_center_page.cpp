@@ -25,7 +25,7 @@ constexpr Text kNobodyKnown{u"No key was created: your account could not be read
                             u"未生成密钥：无法读取你的账号信息。请重试。",
                             u"未產生金鑰：無法讀取你的帳號資訊。請重試。"};
 
-constexpr int kWidest = 720;
+constexpr int kMaxWidth = 720;
 
 }  // namespace
 
@@ -50,7 +50,7 @@ TrustCenterPage::TrustCenterPage(App& app)
     setLayout(column(
         {bar, stretched(new ScrollPage(column({new Label(kIntroduction, kBody, &AppPalette::label_secondary),
                                                16, registration, 14, grant_, kStretch}),
-                                       kWidest))}));
+                                       kMaxWidth))}));
 
     connect(bar, &TopBar::back, this, [this] { app_.navigator.leave(Page::TrustCenter); });
     connect(generate_, &MacButton::clicked, &app.trust_center, &TrustCenter::generate_from_page);

@@ -103,12 +103,11 @@ void MainWindow::refresh() {
 void MainWindow::show_pages() {
     const auto& wanted = app_.navigator.pages();
     if (std::exchange(page_, wanted.back()) != page_) typing_guard_.content_changed();
-    // The page that goes may be what has asked for it.
     std::erase_if(pages_, [&](const auto& shown) {
         const auto& [page, widget] = shown;
         if (std::ranges::find(wanted, page) != wanted.end()) return false;
         widget->hide();
-        widget->deleteLater();
+        widget->deleteLater();  // not now, because a button on this page may have caused the call
         return true;
     });
     for (const Page page : wanted) {

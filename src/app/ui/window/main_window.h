@@ -53,8 +53,8 @@ class MainWindow : public QWidget {
     QTimer geometry_timer_, full_screen_timer_;
     std::vector<QRect> screens_before_session_;
     std::map<Page, QWidget*> pages_;
-    Page page_ = Page::Start;             ///< on top of the others
-    const Question* question_ = nullptr;  // the one that is shown
+    Page page_ = Page::Start;             ///< the top page
+    const Question* question_ = nullptr;  // the question that is shown
     int notice_shown_ = 0;
     QPointer<NoticeBar> notice_bar_;
     TypingGuard typing_guard_{this};

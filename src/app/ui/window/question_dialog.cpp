@@ -34,7 +34,7 @@ void show_question_dialog(QWidget* window, Navigator& navigator) {
     }
 
     const auto accept = [&navigator, content] {
-        if (!navigator.ignores_clicks()) close_layer(content, true);
+        if (!navigator.ignores_clicks()) close_overlay(content, true);
     };
     AppDialog dialog{.title = question.title,
                      .content = content,

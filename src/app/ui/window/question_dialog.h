@@ -6,7 +6,7 @@ class QWidget;
 
 namespace quillomar::app {
 
-/// Shows the stage's question, and passes the user's answer to the stage.
+/// Shows the navigator's question, and passes the user's answer to the navigator.
 void show_question_dialog(QWidget* window, Navigator& navigator);
 
 }  // namespace quillomar::app

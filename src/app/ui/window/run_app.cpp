@@ -74,9 +74,9 @@ int run_app(int count, char** arguments, const std::function<void(MainWindow&)>&
 
     SingleInstance instance;
     switch (instance.take(base::application_support_folder())) {
-        case SingleInstance::Place::Mine: break;
-        case SingleInstance::Place::HandedOver: return 0;
-        case SingleInstance::Place::Unanswered: show_already_running(); return 0;
+        case SingleInstance::Result::First: break;
+        case SingleInstance::Result::HandedOver: return 0;
+        case SingleInstance::Result::Unanswered: show_already_running(); return 0;
     }
     shell::log_key_protection();
 
@@ -87,7 +87,8 @@ int run_app(int count, char** arguments, const std::function<void(MainWindow&)>&
     QObject::connect(&instance, &SingleInstance::activation_requested, &window, &MainWindow::bring_to_front);
     QObject::connect(&app, &App::ending, &instance, &SingleInstance::begin_shutdown);
     end_on_signals(app);
-    // Work that the first picture doesn't need is done after it. The first call opens the client library.
+    // Work that the first screen doesn't need is done after it has been painted. The first call opens the
+    // client library.
     constexpr auto kOnceLater =
         static_cast<Qt::ConnectionType>(Qt::QueuedConnection | Qt::SingleShotConnection);
     QObject::connect(&window, &MainWindow::painted, &app.start, &Start::run, kOnceLater);

@@ -80,7 +80,7 @@ class SilentServiceTest : public ::testing::TestWithParam<std::tuple<Page, Servi
 
     void navigate_to(const ButtonPath& path) {
         while (test_.app.navigator.question()) test_.app.navigator.answer(false);
-        for (Overlay* const layer : test_.window.findChildren<Overlay*>()) layer->close_with();
+        for (Overlay* const overlay : test_.window.findChildren<Overlay*>()) overlay->close_with();
         if (needs_account() && !test_.app.account.session()) {
             const bridge::AccountSession ada{.base_url = service_.url(),
                                              .access_token = "token",
@@ -105,8 +105,8 @@ class SilentServiceTest : public ::testing::TestWithParam<std::tuple<Page, Servi
     /// page.
     std::vector<std::pair<QString, QAbstractButton*>> buttons() const {
         const QWidget* place = &test_.window;
-        for (const Overlay* const layer : test_.window.findChildren<Overlay*>())
-            if (layer->isVisible()) place = layer;
+        for (const Overlay* const overlay : test_.window.findChildren<Overlay*>())
+            if (overlay->isVisible()) place = overlay;
         std::vector<std::pair<QString, QAbstractButton*>> all;
         for (QAbstractButton* const button : place->findChildren<QAbstractButton*>()) {
             if (button->isVisible() && button->isEnabled() &&

@@ -4,7 +4,7 @@
 
 namespace quillomar::app {
 
-constexpr QSize kSmallestLarge{1200, 800};
+constexpr QSize kMinLargeSize{1200, 800};
 constexpr double kShare = 0.85;
 // Estimated height; the real one is known only after the desktop has created it.
 constexpr int kTitleBar = 40;
@@ -28,7 +28,7 @@ std::optional<QRect> fitting_window_frame(const QRect& frame, const std::vector<
 }
 
 QRect default_large_window_frame(const QRect& screen) {
-    const QSize size = (screen.size() * kShare).expandedTo(kSmallestLarge).boundedTo(screen.size());
+    const QSize size = (screen.size() * kShare).expandedTo(kMinLargeSize).boundedTo(screen.size());
     const QPoint middle(screen.width() - size.width(), screen.height() - size.height());
     return below_title_bar({screen.topLeft() + middle / 2, size});
 }

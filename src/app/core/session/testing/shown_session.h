@@ -20,7 +20,8 @@ struct ShownSession {
                                          .height = size.height(),
                                          .display_path = bridge::DisplayPathDto::Texture,
                                          .display_rect = part}});
-        if (!wait_until([&] { return session.frame_size() == size; })) qFatal("The picture doesn't come");
+        if (!wait_until([&] { return session.frame_size() == size; }))
+            qFatal("The video frame wasn't accepted");
     }
     /// Returns the input events that the session has sent so far.
     std::vector<bridge::InputEvent> sent_input() const {
