@@ -69,7 +69,7 @@ TEST(H26xCodecs, LimitsParameterChangesOnlyInStreamsWithoutVideoFrames) {
     }
 }
 
-TEST(H26xCodecs, ConsecutiveH264KeyframesHaveDifferentIds) {
+TEST(H26xCodecs, ConsecutiveH264KeyframesHaveDifferentIdsAndTheFirstIsFast) {
     EncoderSettings settings = encoder_settings_for(1280, 720, 0.67F);
     settings.max_quantizer = 56;
     settings.max_frame_bytes = 25'000;  // less than the first attempt produces
@@ -77,15 +77,16 @@ TEST(H26xCodecs, ConsecutiveH264KeyframesHaveDifferentIds) {
         create_encoder({.width = 1280, .height = 720, .settings = settings, .codec = VideoCodec::H264})
             .value();
     DesktopScene scene(1280, 720, Activity::Still);
-    // The bits of idr_pic_id, which follows first_mb_in_slice, slice_type, pic_parameter_set_id and frame_num
+    // First bit of idr_pic_id, which follows first_mb_in_slice, slice_type, pic_parameter_set_id and
+    // frame_num
     std::vector<int> numbers;
     for (int i = 0; i < 4; ++i) {
         encoder->request_keyframe();
         const Bytes frame = encoded(*encoder, scene.next());
         numbers.push_back(AccessUnit::parse(VideoCodec::H264, frame).slices.front()[2] >> 2 & 1);
     }
-    EXPECT_TRUE(numbers == std::vector({1, 0, 1, 0}) || numbers == std::vector({0, 1, 0, 1}))
-        << ::testing::PrintToString(numbers);
+    // The first attempt has a 1 here. So the first keyframe took two attempts, and the others took three.
+    EXPECT_EQ(numbers, std::vector({0, 1, 0, 1}));
 }
 
 /// A new page is coarse at first on a slow network. Text that the user types on it must be readable anyway.

@@ -89,8 +89,10 @@ Outcome<CodecError> H26xEncoder::encode(const platform::CapturedFrame& frame) {
         plan = again;
         TRY(compressed, compress());
         // The H.264 library alternates between two values of idr_pic_id, and consecutive keyframes must
-        // differ in it. That takes an odd number of attempts.
-        if (config_.codec == VideoCodec::H264) {
+        // differ in it. That takes an odd number of attempts. The first keyframe has no predecessor, and a
+        // third attempt would only delay the start of the session.
+        const bool is_first = parameter_sets_.empty();
+        if (config_.codec == VideoCodec::H264 && !is_first) {
             plan = rate_.plan_again(*plan, compressed.size()).value_or(*plan);
             TRY(compressed, compress());
         }
