@@ -72,7 +72,7 @@ Outcome<CodecError> H26xDecoder::set_up_for(std::span<const ByteView> parameter_
     }
     parameter_sets_.clear();
     for (ByteView set : parameter_sets) parameter_sets_.emplace_back(set.begin(), set.end());
-    diagnostics_.line(fmt::format("[{} init] OK", debug_enum_name(codec_)));
+    diagnostics_.log(fmt::format("[{} init] OK", debug_enum_name(codec_)));
     return {};
 }
 
@@ -82,7 +82,7 @@ std::expected<std::optional<DecodedFrame>, CodecError> H26xDecoder::decode(ByteV
     const AccessUnit unit = AccessUnit::parse(codec_, frame);
     if (!unit.parameter_sets.empty()) TRY_DO(set_up_for(unit.parameter_sets));
     if (!context_) {
-        diagnostics_.line("[decode] Ok(None): no session yet (waiting for keyframe parameter sets)");
+        diagnostics_.log("[decode] Ok(None): no session yet (waiting for keyframe parameter sets)");
         return std::nullopt;
     }
     if (unit.slices.empty()) return std::nullopt;

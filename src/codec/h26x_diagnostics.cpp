@@ -10,11 +10,12 @@ namespace quillomar::codec {
 
 H26xDiagnostics::H26xDiagnostics() {
     std::error_code ignored;
-    on_ = std::getenv("QUILLOMAR_VT_DEBUG") || std::filesystem::exists("/tmp/quillomar-vt-debug", ignored);
+    enabled_ =
+        std::getenv("QUILLOMAR_VT_DEBUG") || std::filesystem::exists("/tmp/quillomar-vt-debug", ignored);
 }
 
-void H26xDiagnostics::line(std::string_view text) const {
-    if (on_) base::append_to_debug_file("/tmp/quillomar-vt-diag.log", std::string(text) + "\n");
+void H26xDiagnostics::log(std::string_view line) const {
+    if (enabled_) base::append_to_debug_file("/tmp/quillomar-vt-diag.log", std::string(line) + "\n");
 }
 
 }  // namespace quillomar::codec

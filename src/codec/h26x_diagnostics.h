@@ -9,10 +9,10 @@ namespace quillomar::codec {
 class H26xDiagnostics {
  public:
     H26xDiagnostics();
-    void line(std::string_view text) const;
+    void log(std::string_view line) const;
 
  private:
-    bool on_;
+    bool enabled_;
 };
 
 }  // namespace quillomar::codec

@@ -43,9 +43,9 @@ class H26xEncoder : public VideoEncoder {
     std::expected<std::optional<EncodedFrame>, CodecError> collect() override {
         return std::exchange(pending_, std::nullopt);
     }
-    void request_keyframe() override { keyframe_wanted_ = true; }
-    bool keyframe_requested() const override { return keyframe_wanted_; }
-    void request_frame() override { frame_wanted_ = true; }
+    void request_keyframe() override { keyframe_requested_ = true; }
+    bool keyframe_requested() const override { return keyframe_requested_; }
+    void request_frame() override { frame_requested_ = true; }
     Outcome<CodecError> set_rate_control(const EncoderSettings& settings) override {
         TRY_DO(check(settings));
         rate_.set(for_codec(config_.codec, settings));
@@ -64,9 +64,9 @@ class H26xEncoder : public VideoEncoder {
     EncoderPicture picture_;
     H26xRateControl rate_;
     FrameTimestamps times_{config_.max_frame_rate};
-    Bytes parameter_sets_;         ///< including start codes
-    bool keyframe_wanted_ = true;  // the first frame must be a keyframe
-    bool frame_wanted_ = false;
+    Bytes parameter_sets_;            ///< including start codes
+    bool keyframe_requested_ = true;  // the first frame must be a keyframe
+    bool frame_requested_ = false;
     std::optional<EncodedFrame> pending_;
 };
 
@@ -74,15 +74,15 @@ Outcome<CodecError> H26xEncoder::encode(const platform::CapturedFrame& frame) {
     using Need = H26xRateControl::Need;
     TRY_DO(picture_.take(frame));
     UnfinishedBlocks& blocks = picture_.unfinished();
-    const bool frame_wanted = std::exchange(frame_wanted_, false);
-    const Need need = keyframe_wanted_ ? Need::Keyframe : frame_wanted ? Need::Frame : Need::Optional;
+    const bool frame_requested = std::exchange(frame_requested_, false);
+    const Need need = keyframe_requested_ ? Need::Keyframe : frame_requested ? Need::Frame : Need::Optional;
     auto plan = rate_.plan(times_.next(frame), blocks.take_changes(), need);
     if (!plan) {
         pending_ = EncodedFrame{.data = {}, .captured_at_us = frame.captured_at_us};
         return {};
     }
     const auto compress = [&] {
-        return library_->compress({picture_.planes(), blocks, *plan, keyframe_wanted_, rate_.thorough()});
+        return library_->compress({picture_.planes(), blocks, *plan, keyframe_requested_, rate_.thorough()});
     };
     TRY(ByteView compressed, compress());
     if (const auto again = rate_.plan_again(*plan, compressed.size())) {
@@ -97,7 +97,7 @@ Outcome<CodecError> H26xEncoder::encode(const platform::CapturedFrame& frame) {
             TRY(compressed, compress());
         }
     }
-    keyframe_wanted_ = false;
+    keyframe_requested_ = false;
     blocks.close_all();
     EncodedFrame encoded = framed(compressed, frame.captured_at_us);
     rate_.encoded(*plan, encoded.data.size());
@@ -126,9 +126,9 @@ EncodedFrame H26xEncoder::framed(ByteView compressed, std::uint64_t captured_at_
 std::expected<std::unique_ptr<VideoEncoder>, CodecError> create_h26x_encoder(const EncoderConfig& config) {
     const bool h264 = config.codec == VideoCodec::H264;
     TRY(auto library, h264 ? open_x264(config) : open_x265(config));
-    H26xDiagnostics().line(fmt::format("[{} enc] session {}x{} br={}k fps={} hardware=false",
-                                       h264 ? "H264" : "Hevc", config.width, config.height,
-                                       config.settings.target_bitrate_kbps, config.max_frame_rate));
+    H26xDiagnostics().log(fmt::format("[{} enc] session {}x{} br={}k fps={} hardware=false",
+                                      h264 ? "H264" : "Hevc", config.width, config.height,
+                                      config.settings.target_bitrate_kbps, config.max_frame_rate));
     return std::make_unique<H26xEncoder>(config, std::move(library));
 }
 

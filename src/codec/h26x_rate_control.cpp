@@ -15,7 +15,7 @@ constexpr int kSharpeningStep = 3;
 constexpr int kQuantizerRange = 10;
 /// Maximum quantizer of a keyframe, and of a frame that changes the whole picture. It is higher than for
 /// other frames, because the user sees an old picture, or none, until the frame arrives.
-constexpr int kCoarsestPicture = 49;
+constexpr int kMaxPictureQuantizer = 49;
 /// On a slow network, a frame with a large change may exceed the size limit by this factor.
 constexpr int kLargeFrameFactor = 3;
 /// Increasing the quantizer by this much halves the size of a picture full of text.
@@ -23,7 +23,7 @@ constexpr int kStepsToHalve = 8;
 /// If the limit of the frame size is at most this (1 Mbit/s), encoding thoroughly takes less time than it
 /// saves when sending.
 constexpr std::uint32_t kThoroughFrameBytes = 12'500;
-constexpr double kTolerance = 1.1;
+constexpr double kSizeTolerance = 1.1;
 /// The settings contain quantizers for libvpx. For the same quality, they must be lower by this much here.
 constexpr int kLibvpxQuantizerOffset = 19;
 /// When the bitrate is used up, the maximum quantizer is raised by this much.
@@ -39,9 +39,10 @@ constexpr std::size_t kSmallChange = 16, kLargeChange = 4;
 void H26xRateControl::set(const EncoderSettings& settings) {
     bytes_per_second_ = std::max(settings.target_bitrate_kbps, 1U) * 125.0;
     const double quality = settings.quality_milli / 1000.0;
-    coarsest_ = std::clamp(static_cast<int>(std::round(35 - 9 * quality)), 19, 34);
-    finest_ = coarsest_ - kQuantizerRange;
-    coarsest_ = std::max(coarsest_, static_cast<int>(settings.max_quantizer) - kLibvpxQuantizerOffset);
+    max_quantizer_ = std::clamp(static_cast<int>(std::round(35 - 9 * quality)), 19, 34);
+    min_quantizer_ = max_quantizer_ - kQuantizerRange;
+    max_quantizer_ =
+        std::max(max_quantizer_, static_cast<int>(settings.max_quantizer) - kLibvpxQuantizerOffset);
     max_bytes_ =
         settings.max_frame_bytes > 0 ? settings.max_frame_bytes : std::numeric_limits<double>::infinity();
     thorough_ = max_bytes_ <= kThoroughFrameBytes;
@@ -63,37 +64,39 @@ std::optional<H26xRateControl::Plan> H26xRateControl::plan(std::int64_t now_ms, 
     keyframe_ = need == Need::Keyframe;
     if (keyframe_) {
         changed_ = blocks_;
-        return Plan{std::clamp(affordable_quantizer(), finest_, coarsest_)};
+        return Plan{std::clamp(affordable_quantizer(), min_quantizer_, max_quantizer_)};
     }
     changed_ = std::min(changed_ + changed_blocks, blocks_);
     // A frame sharpens the whole picture, not only what has changed.
     const bool room_to_sharpen = backlog_ < bytes_per_second_ / 2;
-    const int sharper = std::min(shown_ - kSharpeningStep, coarsest_);
-    const int finest_now = std::max(room_to_sharpen ? sharper : shown_, finest_);
-    const bool adds_something = changed_ > 0 || finest_now < shown_;
+    const int sharper = std::min(shown_quantizer_ - kSharpeningStep, max_quantizer_);
+    const int min_quantizer_now = std::max(room_to_sharpen ? sharper : shown_quantizer_, min_quantizer_);
+    const bool adds_something = changed_ > 0 || min_quantizer_now < shown_quantizer_;
     const bool affordable =
         backlog_ < bytes_per_second_ || static_cast<double>(last_bytes_) < bytes_per_second_ / kSmallFrame;
     if (need == Need::Optional && (!adds_something || !affordable)) return std::nullopt;
     // A coarse frame is better than a skipped one: the longer a moving picture isn't updated, the less of it
     // the encoder finds in the previous frame.
-    int coarsest_now = backlog_ < bytes_per_second_ / 2 ? coarsest_ : coarsest_ + kExtraQuantizerOverBudget;
+    int max_quantizer_now =
+        backlog_ < bytes_per_second_ / 2 ? max_quantizer_ : max_quantizer_ + kExtraQuantizerOverBudget;
     const double changed_part = static_cast<double>(changed_) / static_cast<double>(blocks_);
-    while (coarsest_now < kCoarsestPicture &&
-           bytes_of_picture(coarsest_now) * changed_part > kLargeFrameFactor * max_bytes_) {
-        ++coarsest_now;
+    while (max_quantizer_now < kMaxPictureQuantizer &&
+           bytes_of_picture(max_quantizer_now) * changed_part > kLargeFrameFactor * max_bytes_) {
+        ++max_quantizer_now;
     }
-    const int quantizer = std::max(std::min(affordable_quantizer(), coarsest_now), finest_now);
+    const int quantizer = std::max(std::min(affordable_quantizer(), max_quantizer_now), min_quantizer_now);
     Band band = next_band(quantizer);
     // All bands of a round must get the same quality, so a coarser frame only encodes what has changed.
-    if (!band.whole() && quantizer > finest_now) band = {0, 0, shown_};
-    return Plan{quantizer, quantizer < shown_, band};
+    if (!band.whole() && quantizer > min_quantizer_now) band = {0, 0, shown_quantizer_};
+    return Plan{quantizer, quantizer < shown_quantizer_, band};
 }
 
 std::optional<H26xRateControl::Plan> H26xRateControl::plan_again(const Plan& plan, std::size_t bytes) const {
     const double too_large = static_cast<double>(bytes) / max_bytes_;
-    if (!keyframe_ || too_large < kTolerance || plan.quantizer >= kCoarsestPicture) return std::nullopt;
+    if (!keyframe_ || too_large < kSizeTolerance || plan.quantizer >= kMaxPictureQuantizer)
+        return std::nullopt;
     const int coarser = static_cast<int>(std::ceil(kStepsToHalve * std::log2(too_large)));
-    return Plan{std::min(plan.quantizer + coarser, kCoarsestPicture)};
+    return Plan{std::min(plan.quantizer + coarser, kMaxPictureQuantizer)};
 }
 
 /// Estimates the size of a picture full of text. The last large change may show that it is larger than the
@@ -105,14 +108,14 @@ double H26xRateControl::bytes_of_picture(int quantizer) const {
 }
 
 H26xRateControl::Band H26xRateControl::next_band(int quantizer) const {
-    if (quantizer >= shown_) return {};
+    if (quantizer >= shown_quantizer_) return {};
     // The share of the bytes that the decoder doesn't have yet.
-    const double missing = 1 - std::exp2((quantizer - shown_) / 6.0);
+    const double missing = 1 - std::exp2((quantizer - shown_quantizer_) / 6.0);
     const double height = max_bytes_ / (bytes_of_picture(quantizer) * missing);
     if (height >= 1) return {};
     // Typed text that has already waited for one band must not wait for the next one.
-    if (changed_ > 0 && sharpened_last_) return {0, 0, shown_};
-    return {sharpened_to_, std::min(sharpened_to_ + height, 1.0), shown_};
+    if (changed_ > 0 && sharpened_last_) return {0, 0, shown_quantizer_};
+    return {sharpened_to_, std::min(sharpened_to_ + height, 1.0), shown_quantizer_};
 }
 
 void H26xRateControl::encoded(const Plan& plan, std::size_t bytes) {
@@ -134,8 +137,8 @@ void H26xRateControl::encoded(const Plan& plan, std::size_t bytes) {
         if (sharpened_to_ < 1) return;
     }
     // A small change may stay coarse until the next round of bands, but a new page must not.
-    if (plan.quantizer != shown_ || !small_change) sharpened_to_ = 0;
-    shown_ = plan.quantizer;
+    if (plan.quantizer != shown_quantizer_ || !small_change) sharpened_to_ = 0;
+    shown_quantizer_ = plan.quantizer;
 }
 
 }  // namespace quillomar::codec

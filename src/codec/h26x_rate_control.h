@@ -59,8 +59,8 @@ class H26xRateControl {
     std::size_t blocks_;
     double bytes_per_second_ = 0;
     double max_bytes_ = 0;  ///< maximum size of a frame
-    int coarsest_ = 0;
-    int finest_ = 0;
+    int max_quantizer_ = 0;
+    int min_quantizer_ = 0;
     bool thorough_ = false;
 
     double backlog_ = 0;  ///< bytes that were sent ahead of the bitrate
@@ -68,7 +68,7 @@ class H26xRateControl {
     std::size_t changed_ = 0;        ///< blocks changed since the last encoded frame
     bool keyframe_ = false;          ///< the planned frame is a keyframe
     std::size_t last_bytes_ = 0;     ///< size of the last frame that was not a keyframe
-    int shown_ = 0;                  ///< quantizer of the coarsest part of the picture
+    int shown_quantizer_ = 0;        ///< quantizer of the coarsest part of the picture
     double sharpened_to_ = 0;        ///< bottom of the last sharpened band, as a fraction of the height
     bool sharpened_last_ = false;    ///< the last frame sharpened a band
     std::size_t picture_bytes_ = 0;  ///< size of the last large change, scaled to the whole picture

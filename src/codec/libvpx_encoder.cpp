@@ -22,7 +22,7 @@ constexpr int kScreenContent = 1;
 /// VP8 skips blocks that differ from the previous frame by less than this. Without this setting, blocks next
 /// to strong edges stay blurred: the filter of an earlier, coarse frame has changed them, and finer frames
 /// don't correct it.
-constexpr int kSameAsBefore = 100;
+constexpr int kStaticThreshold = 100;
 /// Frames are skipped if the library's buffer is filled to less than this percentage.
 constexpr unsigned kDropFrames = 25;
 
@@ -84,7 +84,7 @@ void tune(vpx_codec_ctx_t* context, VideoCodec codec) {
         vpx_codec_control(context, VP9E_SET_ROW_MT, 1);
     } else {
         vpx_codec_control(context, VP8E_SET_SCREEN_CONTENT_MODE, 1);
-        vpx_codec_control(context, VP8E_SET_STATIC_THRESHOLD, kSameAsBefore);
+        vpx_codec_control(context, VP8E_SET_STATIC_THRESHOLD, kStaticThreshold);
     }
 }
 
@@ -100,9 +100,9 @@ class LibvpxEncoder : public VideoEncoder {
     std::expected<std::optional<EncodedFrame>, CodecError> collect() override {
         return std::exchange(pending_, std::nullopt);
     }
-    void request_keyframe() override { keyframe_wanted_ = true; }
-    bool keyframe_requested() const override { return keyframe_wanted_; }
-    void request_frame() override { frame_wanted_ = true; }
+    void request_keyframe() override { keyframe_requested_ = true; }
+    bool keyframe_requested() const override { return keyframe_requested_; }
+    void request_frame() override { frame_requested_ = true; }
     Outcome<CodecError> set_rate_control(const EncoderSettings& settings) override;
     std::string describe() const override {
         return fmt::format("libvpx {} (software) i444={}", debug_enum_name(config_.codec),
@@ -132,8 +132,8 @@ class LibvpxEncoder : public VideoEncoder {
     } band_;
     int shown_quantizer_ = 0;  ///< quantizer of the coarsest part of the picture
     std::vector<std::uint8_t> active_blocks_;
-    bool keyframe_wanted_ = true;  // the first frame must be a keyframe
-    bool frame_wanted_ = false;
+    bool keyframe_requested_ = true;  // the first frame must be a keyframe
+    bool frame_requested_ = false;
     std::optional<EncodedFrame> pending_;
 };
 
@@ -141,7 +141,7 @@ void LibvpxEncoder::choose_band() {
     UnfinishedBlocks& blocks = picture_.unfinished();
     const bool changed = blocks.take_changes() > 0;
     const bool slow = settings_.max_frame_bytes > 0 && settings_.max_frame_bytes <= kSlowFrameBytes;
-    if (changed || keyframe_wanted_ || !slow) {
+    if (changed || keyframe_requested_ || !slow) {
         band_.top = 0;
         band_.bottom = blocks.rows();
         band_.height = kFirstBandRows;
@@ -183,8 +183,8 @@ void LibvpxEncoder::select_blocks_to_encode() {
 
 Outcome<CodecError> LibvpxEncoder::encode(const CapturedFrame& frame) {
     TRY_DO(picture_.take(frame));
-    if (keyframe_wanted_) picture_.unfinished().open_all();
-    if (!std::exchange(frame_wanted_, false) && picture_.unfinished().all_finished()) {
+    if (keyframe_requested_) picture_.unfinished().open_all();
+    if (!std::exchange(frame_requested_, false) && picture_.unfinished().all_finished()) {
         pending_ = EncodedFrame{.data = {}, .captured_at_us = frame.captured_at_us};
         return {};
     }
@@ -199,12 +199,12 @@ Outcome<CodecError> LibvpxEncoder::encode(const CapturedFrame& frame) {
     if (vpx_img_wrap(&image, format, config_.width, config_.height, 1, picture_.planes()) == nullptr) {
         return fail(EncodeFailed{"vpx_img_wrap returned null"});
     }
-    const vpx_enc_frame_flags_t flags = keyframe_wanted_ ? VPX_EFLAG_FORCE_KF : 0;
+    const vpx_enc_frame_flags_t flags = keyframe_requested_ ? VPX_EFLAG_FORCE_KF : 0;
     if (auto status = vpx_codec_encode(context_.get(), &image, times_.next(frame), times_.period(), flags,
                                        VPX_DL_REALTIME)) {
         return fail(EncodeFailed{call_error_message("vpx_codec_encode", status)});
     }
-    keyframe_wanted_ = false;
+    keyframe_requested_ = false;
     EncodedFrame encoded = compressed(frame.captured_at_us);
     if (encoded.data.size() > kMaxCompressedFrame) {
         return fail(ChunkTooLarge{kMaxCompressedFrame, encoded.data.size()});

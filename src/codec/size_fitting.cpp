@@ -10,7 +10,7 @@ double ratio(std::uint32_t part, std::uint32_t whole) { return static_cast<doubl
 
 std::uint32_t scaled_side(std::uint32_t side, double scale) {
     const auto rounded = static_cast<std::uint64_t>(std::round(side * scale));
-    return static_cast<std::uint32_t>(std::clamp<std::uint64_t>(rounded & ~1ULL, kSmallestSide, kMaxSide));
+    return static_cast<std::uint32_t>(std::clamp<std::uint64_t>(rounded & ~1ULL, kMinSide, kMaxSide));
 }
 
 Size scaled(Size size, double scale) {
@@ -21,8 +21,8 @@ Size scaled(Size size, double scale) {
 
 Size fit_size_within(Size size, Size limit) {
     if (size.width == 0 || size.height == 0) return size;
-    return scaled(size, std::min({ratio(std::max(limit.width, kSmallestSide), size.width),
-                                  ratio(std::max(limit.height, kSmallestSide), size.height), 1.0}));
+    return scaled(size, std::min({ratio(std::max(limit.width, kMinSide), size.width),
+                                  ratio(std::max(limit.height, kMinSide), size.height), 1.0}));
 }
 
 Size fit_capture_size(Size size, Size limit, bool native) {

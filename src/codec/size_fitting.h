@@ -8,7 +8,7 @@
 /// the limits of the encoders.
 namespace quillomar::codec {
 
-inline constexpr std::uint32_t kSmallestSide = 16;
+inline constexpr std::uint32_t kMinSide = 16;
 inline constexpr std::uint32_t kMaxSide = 7680;
 
 struct Size {

@@ -12,7 +12,7 @@ namespace {
 
 using namespace codec_error;
 
-bool can_be_encoded(std::uint32_t side) { return side >= kSmallestSide && side <= kMaxSide && side % 2 == 0; }
+bool can_be_encoded(std::uint32_t side) { return side >= kMinSide && side <= kMaxSide && side % 2 == 0; }
 
 }  // namespace
 

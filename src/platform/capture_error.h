@@ -44,7 +44,7 @@ using CaptureError =
     std::variant<capture_error::PermissionDenied, capture_error::DeviceUnavailable,
                  capture_error::CapabilityUnsupported, capture_error::Backpressure, capture_error::OsError>;
 
-inline bool is_time_out(const CaptureError& error) {
+inline bool is_timeout(const CaptureError& error) {
     const auto* os_error = std::get_if<capture_error::OsError>(&error);
     return os_error && os_error->code == capture_error::OsError::kTimedOut;
 }

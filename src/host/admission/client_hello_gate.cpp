@@ -7,7 +7,7 @@
 namespace quillomar::host {
 namespace {
 
-constexpr Duration kNonceMemory = 125s;  // longer than the lifetime of a cookie
+constexpr Duration kNonceLifetime = 125s;  // longer than the lifetime of a cookie
 constexpr std::size_t kMaxNonces = 65536;
 
 constexpr Duration kKeyLifetime = 600s;
@@ -25,15 +25,15 @@ base::IpAddress network_of(const base::IpAddress& address) {
 
 bool ClientHelloReplayCache::contains(const protocol::CandidateNonce& nonce, Instant now) const {
     auto found = recorded_.find(nonce);
-    return found != recorded_.end() && now - found->second < kNonceMemory;
+    return found != recorded_.end() && now - found->second < kNonceLifetime;
 }
 
 bool ClientHelloReplayCache::insert(const protocol::CandidateNonce& nonce, Instant now) {
     if (contains(nonce, now)) return false;
     // Expired entries are removed early, because each keeps a page of its session's memory from being
     // returned to the system.
-    if (now - swept_ >= kNonceMemory || recorded_.size() >= kMaxNonces) {
-        std::erase_if(recorded_, [&](const auto& entry) { return now - entry.second >= kNonceMemory; });
+    if (now - swept_ >= kNonceLifetime || recorded_.size() >= kMaxNonces) {
+        std::erase_if(recorded_, [&](const auto& entry) { return now - entry.second >= kNonceLifetime; });
         swept_ = now;
     }
     if (recorded_.size() >= kMaxNonces) return false;
@@ -41,7 +41,7 @@ bool ClientHelloReplayCache::insert(const protocol::CandidateNonce& nonce, Insta
     return true;
 }
 
-ClientHelloGate::CookieKey ClientHelloGate::CookieKey::draw(std::uint8_t id, Instant now) {
+ClientHelloGate::CookieKey ClientHelloGate::CookieKey::generate(std::uint8_t id, Instant now) {
     CookieKey key{id, {}, now};
     crypto::fill_random(key.key.mutable_view());
     return key;
@@ -50,8 +50,8 @@ ClientHelloGate::CookieKey ClientHelloGate::CookieKey::draw(std::uint8_t id, Ins
 ClientHelloGate::ClientHelloGate(Instant now, std::uint64_t unix_ms)
     : created_(now),
       created_unix_ms_(unix_ms),
-      current_key_(CookieKey::draw(1, now)),
-      previous_key_(CookieKey::draw(0, now)),
+      current_key_(CookieKey::generate(1, now)),
+      previous_key_(CookieKey::generate(0, now)),
       unverified_(kUnverifiedPerSecond, now),
       verified_(kVerifiedPerSecond, now) {}
 
@@ -78,7 +78,7 @@ ClientHelloGate::Verdict ClientHelloGate::check_with_cookie(const protocol::Clie
         return Refuse{"replayed ClientHello (nonce already used)"};
     verified_.refill(now);
     if (verified_.tokens() == 0) return Refuse{"verified ClientHello budget exhausted"};
-    if (verified_.scarce() && !scarce_.allow(network_of(source), now))
+    if (verified_.scarce() && !network_limiter_.allow(network_of(source), now))
         return Refuse{"verified ClientHello budget for this source prefix exhausted"};
     verified_.take();
     return Admit{};
@@ -89,7 +89,7 @@ ClientHelloGate::Verdict ClientHelloGate::check_without_cookie(const protocol::C
                                                                const base::IpAddress& source, Instant now) {
     unverified_.refill(now);
     if (unverified_.tokens() == 0) return Refuse{"unverified ClientHello: retry token bucket exhausted"};
-    if (unverified_.scarce() && !scarce_.allow(network_of(source), now))
+    if (unverified_.scarce() && !network_limiter_.allow(network_of(source), now))
         return Refuse{"retry cookie budget for this source prefix exhausted"};
     unverified_.take();
 
@@ -118,7 +118,7 @@ bool ClientHelloGate::verify_cookie(const protocol::ClientHelloV3& hello, std::u
 
 void ClientHelloGate::rotate_key(Instant now) {
     if (now - current_key_.created < kKeyLifetime) return;
-    previous_key_ = std::exchange(current_key_, CookieKey::draw(current_key_.id + 1, now));
+    previous_key_ = std::exchange(current_key_, CookieKey::generate(current_key_.id + 1, now));
 }
 
 /// Returns the current minute since the epoch. It follows the clock only at the start, so changing the clock

@@ -63,7 +63,7 @@ class ClientHelloGate {
         crypto::Secret32 key;
         Instant created;
 
-        static CookieKey draw(std::uint8_t id, Instant now);
+        static CookieKey generate(std::uint8_t id, Instant now);
     };
 
     Verdict check_with_cookie(const protocol::ClientHelloV3& hello, std::uint64_t connection_id,
@@ -85,7 +85,7 @@ class ClientHelloGate {
     base::SecondBudget unverified_;
     base::SecondBudget verified_;
     /// Limits each network once most of a budget is used up.
-    base::PerKeyRateLimiter<base::IpAddress> scarce_{8};
+    base::PerKeyRateLimiter<base::IpAddress> network_limiter_{8};
 };
 
 }  // namespace quillomar::host

@@ -17,17 +17,11 @@ struct Response {
     JSON_RECORD(Response, host_binding_body, host_binding_signature)
 };
 
-/// An error reply of the account service.
-struct ErrorBody {
-    std::optional<std::string> error;
-    JSON_RECORD(ErrorBody, error)
-};
-
 namespace {
 
 constexpr std::uint64_t kBindingLifetimeMs = 600'000;
-constexpr Duration kRefusalNotice = 600s;
-constexpr Duration kLongestRefusedWait = 10s;
+constexpr Duration kRefusalLogInterval = 600s;
+constexpr Duration kMaxRefusedDelay = 10s;
 
 constexpr std::string_view kNotRegistered = "host_not_registered";
 constexpr std::string_view kNotEnrolled = "host_not_enrolled";
@@ -37,10 +31,10 @@ bool says_host_was_removed(const std::optional<std::string_view>& refusal) {
 }
 
 std::optional<std::string_view> refusal_in(const std::string& reply) {
-    const auto body = base::read_json<ErrorBody>(reply);
-    if (!body || !body->error) return std::nullopt;
-    if (*body->error == "host_trust_fetch_forbidden") return kNotRegistered;
-    if (*body->error == kNotEnrolled) return kNotEnrolled;
+    const auto body = base::read_json<ApiError>(reply);
+    if (!body) return std::nullopt;
+    if (body->error == "host_trust_fetch_forbidden") return kNotRegistered;
+    if (body->error == kNotEnrolled) return kNotEnrolled;
     return std::nullopt;
 }
 
@@ -50,7 +44,7 @@ std::expected<base::Thread, base::IoError> TrustWorker::start(TrustWorker worker
     auto run = [worker = std::move(worker), interval](const std::stop_token& stop) mutable {
         // When the user allows remote control, the daemon starts shortly before the app registers the host.
         // If that takes a verification code, the user may also enter it minutes later.
-        const base::Backoff refused_backoff{1s, std::min(interval, kLongestRefusedWait)};
+        const base::Backoff refused_backoff{1s, std::min(interval, kMaxRefusedDelay)};
         std::uint32_t unanswered = 0, refused = 0;
         Duration wait;
         do {
@@ -166,7 +160,7 @@ void TrustWorker::publish(Reason snapshot_refusal, Reason binding_refusal) {
     }
     if (snapshot_refusal || !observed) record_trust_status({false, 0, base::unix_time_ms()});
 
-    if (!log_.allows("refusal", std::string(*refusal), kRefusalNotice, base::monotonic_now())) return;
+    if (!log_.allows("refusal", std::string(*refusal), kRefusalLogInterval, base::monotonic_now())) return;
     fmt::print(
         stderr,
         "[trust-sync] THIS HOST ADMITS NO CONTROLLER{}: {} (host_id={}). Enroll it from the Quillomar app "

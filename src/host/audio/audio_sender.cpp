@@ -29,7 +29,7 @@ bool audio_stream_enabled(bool real_desktop) {
 
 std::unique_ptr<AudioSender> AudioSender::start(SessionLink& link, PlatformBackend& backend,
                                                 const AudioDeviceId& device,
-                                                std::shared_ptr<AudioActivity> stamp) {
+                                                std::shared_ptr<AudioActivity> activity) {
     auto stream = backend.start_audio(device, {.sample_rate = codec::kAudioRate});
     if (!stream) {
         fmt::print(stderr, "    [audio] start_audio_capture failed (video unaffected): {}\n",
@@ -42,7 +42,7 @@ std::unique_ptr<AudioSender> AudioSender::start(SessionLink& link, PlatformBacke
                    base::debug(encoder.error()));
         return nullptr;
     }
-    std::unique_ptr<AudioSender> sender(new AudioSender(link, *std::move(encoder), std::move(stamp)));
+    std::unique_ptr<AudioSender> sender(new AudioSender(link, *std::move(encoder), std::move(activity)));
     auto body = [sender = sender.get(), stream = *std::move(stream)](const std::stop_token& stop) {
         sender->run(*stream, stop);
     };
@@ -60,7 +60,7 @@ void AudioSender::run(AudioStream& stream, const std::stop_token& stop) {
     while (!stop.stop_requested()) {
         const auto chunk = stream.next_chunk();
         // Nothing is being played at the moment.
-        if (!chunk && platform::is_time_out(chunk.error())) continue;
+        if (!chunk && platform::is_timeout(chunk.error())) continue;
         if (!chunk) {
             fmt::print(stderr, "    [audio] capture stream ended: {}\n", base::debug(chunk.error()));
             return;
@@ -131,7 +131,7 @@ void AudioSender::send(Bytes opus) {
     if (!link_.seal(frame)) return;
     const bool sent = link_.sender.send_frame(frame, link_.peer).has_value();
     last_sent_ = std::move(frame);
-    if (sent && stamp_) stamp_->sent(base::monotonic_now());
+    if (sent && activity_) activity_->sent(base::monotonic_now());
 }
 
 /// Sends a copy of the last packet, if requested. The copy is sent slightly later, because packets are often

@@ -29,7 +29,7 @@ class AudioSender {
     /// logs the reason. Records in `stamp` when audio is sent; `stamp` can be nullptr.
     static std::unique_ptr<AudioSender> start(SessionLink& link, PlatformBackend& backend,
                                               const AudioDeviceId& device,
-                                              std::shared_ptr<AudioActivity> stamp);
+                                              std::shared_ptr<AudioActivity> activity);
 
     /// Sets the number of queued bytes on a relay's TCP connection above which audio is dropped.
     void limit_backlog(std::uint64_t bytes) { backlog_limit_ = bytes; }
@@ -40,10 +40,10 @@ class AudioSender {
     }
 
  private:
-    AudioSender(SessionLink& link, codec::OpusEncoder encoder, std::shared_ptr<AudioActivity> stamp)
+    AudioSender(SessionLink& link, codec::OpusEncoder encoder, std::shared_ptr<AudioActivity> activity)
         : link_(ChannelLink::split_off(link, protocol::Channel::Audio)),
           encoder_(std::move(encoder)),
-          stamp_(std::move(stamp)) {}
+          activity_(std::move(activity)) {}
 
     void run(AudioStream& stream, const std::stop_token& stop);
     void convert_to_mono(const AudioChunk& chunk);
@@ -60,7 +60,7 @@ class AudioSender {
     ChannelLink link_;
     std::optional<protocol::Frame> last_sent_;
     codec::OpusEncoder encoder_;
-    const std::shared_ptr<AudioActivity> stamp_;
+    const std::shared_ptr<AudioActivity> activity_;
     std::vector<float> mono_;  ///< samples that haven't been sent yet
     std::uint64_t frames_ = 0;
     std::uint64_t dropped_ = 0;  ///< packets, because of the relay's backlog

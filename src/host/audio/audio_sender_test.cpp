@@ -76,8 +76,8 @@ class AudioSenderTest : public ::testing::Test {
  protected:
     testing::MemorySession session;
     MusicalDesktop desktop;
-    std::shared_ptr<AudioActivity> stamp = std::make_shared<AudioActivity>();
-    std::unique_ptr<AudioSender> sender = AudioSender::start(session.link, desktop, {}, stamp);
+    std::shared_ptr<AudioActivity> activity = std::make_shared<AudioActivity>();
+    std::unique_ptr<AudioSender> sender = AudioSender::start(session.link, desktop, {}, activity);
 
     void play() {
         desktop.tone.wanted.set(true);
@@ -89,7 +89,7 @@ TEST_F(AudioSenderTest, SendsTheHostsAudioInPacketsOf20Milliseconds) {
     play();
     const auto frames = session.sent();
     ASSERT_EQ(frames.size(), 25U);
-    EXPECT_TRUE(stamp->is_active(base::monotonic_now()));
+    EXPECT_TRUE(activity->is_active(base::monotonic_now()));
     auto decoder = codec::OpusDecoder::create().value();
     double power = 0;
     for (std::uint64_t i = 0; i < frames.size(); ++i) {
@@ -129,7 +129,7 @@ TEST_F(AudioSenderTest, SendsNoAudioToACongestedRelay) {
     CaptureStderr();
     play();
     EXPECT_THAT(GetCapturedStderr(), HasSubstr("    [audio] dropped (tcp relay backlog) total=1\n"));
-    EXPECT_FALSE(stamp->is_active(base::monotonic_now()));
+    EXPECT_FALSE(activity->is_active(base::monotonic_now()));
 }
 
 TEST(AudioSender, LogsThatTheHostHasNoAudio) {

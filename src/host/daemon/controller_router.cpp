@@ -84,7 +84,7 @@ IntakeOutcome ControllerRouter::route_client_hello(const ClientHelloV3& hello,
             "diagnostic mode (QUILLOMAR_HOST_V4_REGISTRATION off): this host refuses every session");
     }
     const bool trusted = is_trusted(hello);
-    if (!trusted && !routes_.allow(source.ip.subscriber(), now)) {
+    if (!trusted && !handshake_limiter_.allow(source.ip.subscriber(), now)) {
         return intake::Drop{"cid/source-ip route budget exhausted"};
     }
     if (const auto* worker = find_session_to_reconnect(hello, source))

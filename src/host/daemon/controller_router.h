@@ -109,7 +109,8 @@ class ControllerRouter {
 
     std::unordered_map<base::SocketAddress, RoutedSession> sessions_;
     std::unordered_map<base::SocketAddress, ReconnectAlias> aliases_;
-    base::PerKeyRateLimiter<base::IpAddress> routes_{16};  ///< limits handshakes of untrusted controllers
+    /// Limits the handshakes of untrusted controllers.
+    base::PerKeyRateLimiter<base::IpAddress> handshake_limiter_{16};
 };
 
 }  // namespace quillomar::host

@@ -68,7 +68,7 @@ std::expected<AudioChunk, CaptureError> DesktopAudioStream::next_chunk() {
         return fail(OsError{OsError::kTimedOut, "no sound server"});
     }
     auto samples = capture_->read(deadline);
-    if (!samples && !platform::is_time_out(samples.error())) {
+    if (!samples && !platform::is_timeout(samples.error())) {
         fmt::print(stderr, "    [audio] capture interrupted: {}\n", base::debug(samples.error()));
         capture_.reset();
         return fail(OsError{OsError::kTimedOut, "the sound was interrupted"});

@@ -59,7 +59,7 @@ TEST_F(DesktopSoundTest, ResumesWhenTheSoundServerRestarts) {
     const auto stream = backend.start_audio({}, {}).value();
     EXPECT_TRUE(stream->next_chunk());
     sound->gone = true;
-    for (int i = 0; i < 2; ++i) EXPECT_TRUE(platform::is_time_out(stream->next_chunk().error()));
+    for (int i = 0; i < 2; ++i) EXPECT_TRUE(platform::is_timeout(stream->next_chunk().error()));
     sound->gone = false;
     EXPECT_TRUE(stream->next_chunk());
 }
@@ -67,7 +67,7 @@ TEST_F(DesktopSoundTest, ResumesWhenTheSoundServerRestarts) {
 TEST_F(DesktopSoundTest, StartsAsSoonAsASoundServerRuns) {
     sound->gone = true;
     const auto stream = backend.start_audio({}, {}).value();
-    EXPECT_TRUE(platform::is_time_out(stream->next_chunk().error()));
+    EXPECT_TRUE(platform::is_timeout(stream->next_chunk().error()));
     sound->gone = false;
     EXPECT_TRUE(stream->next_chunk());
 }
@@ -76,7 +76,7 @@ TEST_F(DesktopSoundTest, HangingServerDoesntBlockCallers) {
     std::unique_lock hangs(sound->answers);
     const Instant start = base::monotonic_now();
     auto stream = backend.start_audio({}, {}).value();
-    EXPECT_TRUE(platform::is_time_out(stream->next_chunk().error()));
+    EXPECT_TRUE(platform::is_timeout(stream->next_chunk().error()));
     stream.reset();
     EXPECT_LT(base::monotonic_now() - start, 2s);
     hangs.unlock();

@@ -31,7 +31,7 @@ void NotificationScheduler::EndedSessions::add(const ControllerId& controller, s
 
 void NotificationScheduler::EndedSessions::merge(const EndedSessions& other) {
     connections = saturating_sum(connections, other.connections);
-    more_devices = std::max(more_devices, other.more_devices);
+    min_devices = std::max(min_devices, other.min_devices);
     for (const auto& device : other.devices) {
         if (devices.size() < kMaxDevices) devices.insert(device);
     }
@@ -47,7 +47,7 @@ void NotificationScheduler::end(SessionId session, Instant now) {
     const auto ended = running_.extract(session);
     if (!ended) return;
     const ControllerId& controller = ended.mapped().controller;
-    if (shown_ && shown_->controller.contains(controller)) {
+    if (shown_ && shown_->controllers.contains(controller)) {
         ended_.add(controller, 1);
         ++ended_since_shown_[controller];
     } else {
@@ -66,17 +66,17 @@ void NotificationScheduler::note_idle(Instant now) {
 }
 
 std::set<NotificationScheduler::ControllerId> NotificationScheduler::current_controllers() const {
-    std::set<ControllerId> controller;
-    for (const auto& [id, session] : running_) controller.insert(session.controller);
-    return controller;
+    std::set<ControllerId> controllers;
+    for (const auto& [id, session] : running_) controllers.insert(session.controller);
+    return controllers;
 }
 
 Started NotificationScheduler::current(Instant now) const {
-    const std::set<ControllerId> controller = current_controllers();
-    const bool password = controller.contains(std::nullopt);
+    const std::set<ControllerId> controllers = current_controllers();
+    const bool password = controllers.contains(std::nullopt);
     return {.audio = std::ranges::any_of(
                 running_, [&](const auto& session) { return session.second.sound->is_active(now); }),
-            .account_devices = controller.size() - password,
+            .account_devices = controllers.size() - password,
             .password_channel = password};
 }
 
@@ -88,16 +88,16 @@ std::optional<NoticeEvent> NotificationScheduler::next(Instant now, const Screen
 std::optional<NoticeEvent> NotificationScheduler::running_notice(Instant now,
                                                                  const ScreenLocked& screen_locked) {
     idle_since_.reset();
-    std::set<ControllerId> controller = current_controllers();
+    std::set<ControllerId> controllers = current_controllers();
     const Started notice = current(now);
-    const bool all_notified = shown_ && std::ranges::includes(shown_->controller, controller);
+    const bool all_notified = shown_ && std::ranges::includes(shown_->controllers, controllers);
     if (all_notified && (shown_->sound || !notice.audio)) {
-        shown_->controller = std::move(controller);
+        shown_->controllers = std::move(controllers);
         return std::nullopt;
     }
     if (screen_locked()) return std::nullopt;
     shown_before_ =
-        std::exchange(shown_, Shown{std::move(controller), notice.audio || (shown_ && shown_->sound)});
+        std::exchange(shown_, Shown{std::move(controllers), notice.audio || (shown_ && shown_->sound)});
     ended_since_shown_.clear();
     return notice;
 }
@@ -140,7 +140,7 @@ void NotificationScheduler::reschedule(const NoticeEvent& notice, Instant now) {
         shown_ = shown_before_;
         for (const auto& [controller, count] : std::exchange(ended_since_shown_, {})) {
             // These connections were already announced by an earlier notification.
-            if (shown_ && shown_->controller.contains(controller)) continue;
+            if (shown_ && shown_->controllers.contains(controller)) continue;
             ended_.connections -= std::min(count, ended_.connections);
             missed_.add(controller, count);
             missed_failures_ = 0;
@@ -159,7 +159,7 @@ bool NotificationScheduler::failed(const NoticeEvent& notice) {
     if (missed_failures_ == kRetries) return false;
     ++missed_failures_;
     missed_.merge({.connections = summary->connections,
-                   .more_devices = summary->account_devices,
+                   .min_devices = summary->account_devices,
                    .devices = {},
                    .password = summary->password_channel});
     last_summary_at_.reset();

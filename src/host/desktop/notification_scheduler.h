@@ -52,20 +52,20 @@ class NotificationScheduler {
         std::shared_ptr<const AudioActivity> sound;
     };
     struct Shown {
-        std::set<ControllerId> controller;
+        std::set<ControllerId> controllers;
         bool sound;
     };
     /// Summary of sessions that have ended.
     struct EndedSessions {
         std::uint32_t connections = 0;
         /// minimum total number of devices, for summaries that don't contain the single devices
-        std::uint64_t more_devices = 0;
+        std::uint64_t min_devices = 0;
         std::set<crypto::Ed25519PublicKey> devices;
         bool password = false;
 
         void add(const ControllerId& controller, std::uint32_t count);
         void merge(const EndedSessions& other);
-        std::uint64_t device_count() const { return std::max<std::uint64_t>(more_devices, devices.size()); }
+        std::uint64_t device_count() const { return std::max<std::uint64_t>(min_devices, devices.size()); }
     };
 
     notice_event::Started current(Instant now) const;

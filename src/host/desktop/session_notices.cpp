@@ -9,7 +9,7 @@
 namespace quillomar::host {
 namespace {
 
-constexpr Duration kLookAgainAfter = 1s;  ///< interval for checking the screen lock, the sound and the clock
+constexpr Duration kCheckInterval = 1s;  ///< interval for checking the screen lock, the sound and the clock
 
 }  // namespace
 
@@ -46,15 +46,15 @@ void SessionNotices::run(const std::stop_token& stop) {
         idle_ = false;
         while (auto change = changes_->try_recv()) {
             if (change->sound) {
-                plan_.start(change->session, change->controller, std::move(change->sound));
+                scheduler_.start(change->session, change->controller, std::move(change->sound));
             } else {
-                plan_.end(change->session, now);
+                scheduler_.end(change->session, now);
             }
         }
         step(now);
-        const bool idle = !posted_ && plan_.idle();
+        const bool idle = !posted_ && scheduler_.idle();
         idle_ = idle;
-        const auto deadline = idle ? std::nullopt : std::optional(now + kLookAgainAfter);
+        const auto deadline = idle ? std::nullopt : std::optional(now + kCheckInterval);
         (void)base::wait_for_input({waker_->fd(), posted_ ? posted_->helper.descriptor() : -1}, deadline,
                                    stop);
     }
@@ -67,18 +67,18 @@ void SessionNotices::step(Instant now) {
             fmt::print(stderr, "[notice] {}: helper exited {}: {}\n", base::debug(notice), status->text(),
                        notice_answer(posted_->helper));
             if (!status->success()) give_up(notice);
-        } else if (plan_.is_still_valid(notice, now, desktop_.screen_locked)) {
+        } else if (scheduler_.is_still_valid(notice, now, desktop_.screen_locked)) {
             return;
         } else {
             posted_->helper.signal(SIGKILL);
             posted_->helper.wait();
             fmt::print(stderr, "[notice] withdrew {}: no longer true\n", base::debug(notice));
-            plan_.reschedule(notice, now);
+            scheduler_.reschedule(notice, now);
         }
         posted_.reset();
     }
     while (!posted_) {
-        const auto notice = plan_.next(now, desktop_.screen_locked);
+        const auto notice = scheduler_.next(now, desktop_.screen_locked);
         if (!notice) return;
         post(*notice, now);
     }
@@ -92,14 +92,14 @@ void SessionNotices::post(const NoticeEvent& notice, Instant now) {
         return;
     }
     fmt::print(stderr, "[notice] could not show {}: {}\n", base::debug(notice), helper.error());
-    if (plan_.is_still_valid(notice, now, desktop_.screen_locked)) {
+    if (scheduler_.is_still_valid(notice, now, desktop_.screen_locked)) {
         fmt::print(stderr, "[notice] balloon failed: no fallback on macOS\n");
     }
     give_up(notice);
 }
 
 void SessionNotices::give_up(const NoticeEvent& notice) {
-    if (plan_.failed(notice)) return;
+    if (scheduler_.failed(notice)) return;
     fmt::print(
         stderr,
         "[notice] summary of {} connection(s) could not be delivered after {} retries; only in this log\n",

@@ -56,7 +56,7 @@ class SessionNotices {
     std::atomic<bool> idle_ = true;  ///< true if idle after all changes that the thread has received
 
     // Used only by the thread.
-    NotificationScheduler plan_;
+    NotificationScheduler scheduler_;
     std::optional<Posted> posted_;
     base::Thread thread_;
 };

@@ -21,11 +21,11 @@ constexpr std::size_t kReadBytes = 262'144;
 using Workers = std::counting_semaphore<kMaxWorkers>;
 Workers free_workers(kMaxWorkers);
 
-struct GivenBack {
+struct ReleaseWorker {
     void operator()(Workers* workers) const { workers->release(); }
 };
 /// Permits a worker to run.
-using WorkerSlot = std::unique_ptr<Workers, GivenBack>;
+using WorkerSlot = std::unique_ptr<Workers, ReleaseWorker>;
 
 FileDigestJob::Outcome digest(SharedFile file, const std::atomic<bool>& cancelled) {
     crypto::Sha256 hasher;

@@ -12,19 +12,19 @@ constexpr std::size_t kMinBlocks = 4;
 }  // namespace
 
 void FilePace::acknowledged(std::size_t blocks, Duration round_trip, Instant now) {
-    if (now - fastest_since_ >= kRoundTripPeriod) {
-        fastest_before_ = fastest_;
-        fastest_ = round_trip;
-        fastest_since_ = now;
+    if (now - min_round_trip_since_ >= kRoundTripPeriod) {
+        previous_min_round_trip_ = min_round_trip_;
+        min_round_trip_ = round_trip;
+        min_round_trip_since_ = now;
     }
-    fastest_ = std::min(fastest_, round_trip);
-    round_fastest_ = std::min(round_fastest_, round_trip);
+    min_round_trip_ = std::min(min_round_trip_, round_trip);
+    min_round_trip_in_round_ = std::min(min_round_trip_in_round_, round_trip);
     round_blocks_ += blocks;
     if (round_blocks_ >= blocks_) end_round();
 }
 
 void FilePace::end_round() {
-    const Duration queue = round_fastest_ - std::min(fastest_, fastest_before_);
+    const Duration queue = min_round_trip_in_round_ - std::min(min_round_trip_, previous_min_round_trip_);
     if (queue > kTolerableQueue) {
         starting_ = false;
         blocks_ -= blocks_ / 4;
@@ -35,7 +35,7 @@ void FilePace::end_round() {
     }
     blocks_ = std::clamp(blocks_, kMinBlocks, kMaxBlocks);
     round_blocks_ = 0;
-    round_fastest_ = Duration::max();
+    min_round_trip_in_round_ = Duration::max();
 }
 
 void FilePace::timed_out() {

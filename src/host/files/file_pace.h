@@ -29,12 +29,12 @@ class FilePace {
     // A round ends when as many blocks have been acknowledged as can be in flight. The length of the queue is
     // derived from the shortest round trip, because the others may have waited for a processor.
     std::size_t round_blocks_ = 0;
-    Duration round_fastest_ = Duration::max();
+    Duration min_round_trip_in_round_ = Duration::max();
 
     // Round trip time without a queue: the minimum of the last 10 to 20 seconds.
-    Duration fastest_ = Duration::max();
-    Duration fastest_before_ = Duration::max();
-    Instant fastest_since_{};
+    Duration min_round_trip_ = Duration::max();
+    Duration previous_min_round_trip_ = Duration::max();
+    Instant min_round_trip_since_{};
 };
 
 }  // namespace quillomar::host

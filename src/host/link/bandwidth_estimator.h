@@ -76,12 +76,12 @@ class BandwidthEstimator {
         std::uint64_t id = 0;
         Instant sent_at{};
         std::uint64_t sent_bytes = 0;  ///< bytes that the session had sent before the probe
-        Duration sending{};            ///< total time that it took to send them, without pauses
+        Duration sending_time{};       ///< total time that it took to send them, without pauses
         /// number of bytes that a slow network would still have been carrying then
         std::uint64_t in_flight = 0;
         Burst burst{};  ///< burst that ended with the probe
         std::optional<Instant> answered_at = {};
-        Duration queue{};
+        Duration queue_delay{};
     };
     struct Loss {
         Instant at;

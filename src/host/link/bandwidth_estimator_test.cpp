@@ -15,15 +15,15 @@ constexpr std::uint64_t kKbps = 125;  // bytes per second
 
 /// Simulates a session that sends a changing picture as fast as the estimate permits, over a simulated
 /// network path.
-class Journey {
+class SimulatedSession {
  public:
-    Journey(std::uint32_t kbps, Duration queue, Duration one_way = 10ms, double loss = 0)
+    SimulatedSession(std::uint32_t kbps, Duration queue, Duration one_way = 10ms, double loss = 0)
         : bottleneck_(kbps * kKbps, queue), one_way_(one_way), loss_(loss) {}
 
-    void carry(std::uint32_t kbps) { bottleneck_.carry(kbps * kKbps); }
-    void share_with_a_download() { download_.emplace(2 * one_way_, now_); }
+    void set_bandwidth(std::uint32_t kbps) { bottleneck_.carry(kbps * kKbps); }
+    void add_download() { download_.emplace(2 * one_way_, now_); }
 
-    struct Seen {
+    struct Result {
         double kbps = 0;   ///< received by the controller
         Duration queue{};  ///< 95th percentile of the queueing delay
         double lost = 0;   ///< share of lost packets
@@ -32,7 +32,7 @@ class Journey {
     };
     /// Sends up to 30 video frames per second, as the estimate permits. `picture` is the maximum size of a
     /// frame.
-    Seen run(Duration length, std::uint64_t picture = 1'000'000) {
+    Result run(Duration length, std::uint64_t picture = 1'000'000) {
         std::vector<Duration> queues;
         std::uint64_t arrived = 0, lost = 0;
         Duration longest_pause{};
@@ -109,9 +109,9 @@ class Journey {
     Burst burst_;
 };
 
-std::ostream& operator<<(std::ostream& out, const Journey::Seen& seen) {
-    return out << seen.kbps << " kbit/s, queue " << seen.queue / 1ms << " ms, lost " << seen.lost * 100
-               << " %, download " << seen.download_kbps;
+std::ostream& operator<<(std::ostream& out, const SimulatedSession::Result& result) {
+    return out << result.kbps << " kbit/s, queue " << result.queue / 1ms << " ms, lost " << result.lost * 100
+               << " %, download " << result.download_kbps;
 }
 
 struct NetworkPath {
@@ -125,13 +125,13 @@ class BandwidthEstimatorTest : public ::testing::TestWithParam<NetworkPath> {};
 
 TEST_P(BandwidthEstimatorTest, UsesTheBandwidthAndKeepsTheQueueShort) {
     const NetworkPath& path = GetParam();
-    Journey journey(path.kbps, path.queue, path.one_way, path.loss);
-    const auto first = journey.run(3s);
-    const auto seen = journey.run(30s);
+    SimulatedSession session(path.kbps, path.queue, path.one_way, path.loss);
+    const auto first = session.run(3s);
+    const auto result = session.run(30s);
     EXPECT_LT(first.lost, path.loss + 0.05);
-    EXPECT_GT(seen.kbps, path.kbps * 0.7);
-    EXPECT_LT(seen.queue, 200ms);
-    EXPECT_LT(seen.lost, path.loss + 0.05) << seen;
+    EXPECT_GT(result.kbps, path.kbps * 0.7);
+    EXPECT_LT(result.queue, 200ms);
+    EXPECT_LT(result.lost, path.loss + 0.05) << result;
 }
 
 INSTANTIATE_TEST_SUITE_P(, BandwidthEstimatorTest,
@@ -159,17 +159,17 @@ TEST(BandwidthEstimatorChanges, InterruptionIsNotTakenForASlowNetwork) {
 }
 
 TEST(BandwidthEstimatorChanges, AreFollowedWithinThreeSeconds) {
-    Journey journey(20'000, 300ms);
-    journey.run(10s);
+    SimulatedSession session(20'000, 300ms);
+    session.run(10s);
     for (int i = 0; i < 3; ++i) {
-        journey.carry(2000);
-        journey.run(3s);
-        const auto slow = journey.run(7s);
+        session.set_bandwidth(2000);
+        session.run(3s);
+        const auto slow = session.run(7s);
         EXPECT_GT(slow.kbps, 1400) << slow;
         EXPECT_LT(slow.queue, 200ms);
-        journey.carry(20'000);
-        journey.run(3s);
-        const auto fast = journey.run(7s);
+        session.set_bandwidth(20'000);
+        session.run(3s);
+        const auto fast = session.run(7s);
         EXPECT_GT(fast.kbps, 14'000) << fast;
     }
 }
@@ -177,15 +177,15 @@ TEST(BandwidthEstimatorChanges, AreFollowedWithinThreeSeconds) {
 TEST(BandwidthEstimator, MeasuresUnusedBandwidthWithBursts) {
     constexpr std::uint64_t kPicture = 40'000;  // 10 Mbit/s
     for (const std::uint32_t kbps : {1'000'000, 100'000, 30'000, 15'000}) {
-        Journey journey(kbps, 50ms, 1ms);
-        journey.step = 100us;
-        journey.run(5s, kPicture);
-        EXPECT_GT(journey.estimate.bytes_per_second(), std::min(kbps, 150'000U) * kKbps * 2 / 3) << kbps;
-        const auto seen = journey.run(20s, kPicture);
+        SimulatedSession session(kbps, 50ms, 1ms);
+        session.step = 100us;
+        session.run(5s, kPicture);
+        EXPECT_GT(session.estimate.bytes_per_second(), std::min(kbps, 150'000U) * kKbps * 2 / 3) << kbps;
+        const auto result = session.run(20s, kPicture);
         const std::uint64_t max_bytes_per_second =
             std::max(kbps * kKbps * 3 / 2, BandwidthEstimator::kFirstBytesPerSecond * 11 / 10);
-        EXPECT_LT(journey.estimate.bytes_per_second(), max_bytes_per_second) << kbps;
-        EXPECT_LT(seen.lost, 0.001);
+        EXPECT_LT(session.estimate.bytes_per_second(), max_bytes_per_second) << kbps;
+        EXPECT_LT(result.lost, 0.001);
     }
 }
 
@@ -221,7 +221,7 @@ TEST(BandwidthEstimator, FirstLargeVideoFrameRevealsASlowNetwork) {
     EXPECT_NEAR(static_cast<double>(estimate.bytes_per_second()), 1000 * kKbps, 100 * kKbps);
 }
 
-TEST(BandwidthEstimator, ASlowRoadShowsAlthoughTheFirstAnswersAreLate) {
+TEST(BandwidthEstimator, DetectsASlowNetworkEvenIfTheFirstRepliesAreLate) {
     const Instant start(1h);
     BandwidthEstimator estimate(start);
     estimate.probe_sent(1, 0, start);
@@ -235,7 +235,7 @@ TEST(BandwidthEstimator, ASlowRoadShowsAlthoughTheFirstAnswersAreLate) {
     EXPECT_LT(estimate.bytes_per_second(), 1000 * kKbps);
 }
 
-TEST(BandwidthEstimator, SoundAloneDoesNotMakeItKnown) {
+TEST(BandwidthEstimator, AudioAloneDoesntRevealTheBandwidth) {
     Instant now(1h);
     BandwidthEstimator estimate(now);
     for (std::uint64_t id = 1; id <= 20; ++id) {
@@ -247,7 +247,7 @@ TEST(BandwidthEstimator, SoundAloneDoesNotMakeItKnown) {
 
 /// The pacer sends only the first part of the first video frame. It sends the rest after the answer to a
 /// probe.
-TEST(BandwidthEstimator, IsAskedAtOnceForTheRestOfTheFirstPicture) {
+TEST(BandwidthEstimator, RequestsAProbeRightAfterTheFirstBurst) {
     const Instant now(1h);
     BandwidthEstimator estimate(now);
     estimate.probe_sent(1, 0, now);
@@ -283,20 +283,20 @@ TEST(BandwidthEstimator, NetworkFasterThanTheMaximumIsNotCongested) {
 }
 
 TEST(BandwidthEstimatorAmongOthers, LostReplyDoesntDelayVideoFrames) {
-    Journey journey(5000, 100ms);
-    journey.share_with_a_download();
-    EXPECT_LT(journey.run(10min).longest_pause, 800ms);
+    SimulatedSession session(5000, 100ms);
+    session.add_download();
+    EXPECT_LT(session.run(10min).longest_pause, 800ms);
 }
 
 TEST(BandwidthEstimatorAmongOthers, VideoAndDownloadShareTheBandwidth) {
     for (const Duration queue : {100ms, 300ms}) {
-        Journey journey(10'000, queue);
-        journey.run(5s);
-        journey.share_with_a_download();
-        journey.run(60s);
-        const auto seen = journey.run(240s);
-        EXPECT_GT(seen.kbps, 2000) << seen;
-        EXPECT_GT(seen.download_kbps, 2000) << seen;
+        SimulatedSession session(10'000, queue);
+        session.run(5s);
+        session.add_download();
+        session.run(60s);
+        const auto result = session.run(240s);
+        EXPECT_GT(result.kbps, 2000) << result;
+        EXPECT_GT(result.download_kbps, 2000) << result;
     }
 }
 

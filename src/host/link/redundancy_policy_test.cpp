@@ -19,7 +19,7 @@ struct KnownPath {
     BandwidthEstimator estimate{now};
 };
 
-TEST(RedundancyPolicy, AreSentIfRepairsWouldTakeLong) {
+TEST(RedundancyPolicy, SendsCopiesIfRepairsWouldTakeLong) {
     const RedundancyPolicy copies;
     const auto times = [&](const KnownPath& path, std::size_t packets) {
         const RedundancyPolicy::Load load{1400 * packets, packets, path.estimate.min_round_trip()};
@@ -33,14 +33,14 @@ TEST(RedundancyPolicy, AreSentIfRepairsWouldTakeLong) {
     EXPECT_EQ(times(KnownPath(5ms, 20), 4), 1) << "a repair is fast enough";
 }
 
-TEST(RedundancyPolicy, AreLimitedToSmallFramesOnAnUnknownPath) {
+TEST(RedundancyPolicy, CopiesOnlySmallFramesOnAnUnknownPath) {
     const RedundancyPolicy copies;
     const BandwidthEstimator path(Instant(1h));
     EXPECT_EQ(copies.copies_to_send({1400, 1, {}}, 0, path, Instant(1h)), 2);
     EXPECT_EQ(copies.copies_to_send({140'000, 100, {}}, 0, path, Instant(1h)), 1);
 }
 
-TEST(RedundancyPolicy, LeaveSomeBandwidthFree) {
+TEST(RedundancyPolicy, LeavesSomeBandwidthFree) {
     const KnownPath path(300ms, 20);
     const RedundancyPolicy::Load load{5600, 4, 300ms};
     RedundancyPolicy copies;

@@ -122,7 +122,7 @@ TEST_F(AuthConfig, TakesOverAnAbandonedLock) {
     const fs::path lock_file = state.file(".host_auth.json.lock");
     {
         auto lock = lock_state_file(file).value();
-        EXPECT_EQ(run({"set-mode", "one_time"}), lock_file.string() + " stayed locked for too long");
+        EXPECT_EQ(run({"set-mode", "one_time"}), "Timed out while locking " + lock_file.string());
     }
     EXPECT_FALSE(fs::exists(lock_file));
     state.write(".host_auth.json.lock", "");

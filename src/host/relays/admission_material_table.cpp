@@ -27,8 +27,8 @@ crypto::Hash AdmissionMaterialTable::acknowledged_digest(const std::string& regi
                                                          std::uint64_t now_ms) const {
     return table_.read([&](const Table& table) {
         const Material& newest = table.newest;
-        const bool counts = newest && newest->is_fresh(now_ms) && table.has(region, newest->digest);
-        return counts ? newest->digest : crypto::Hash{};
+        const bool is_valid = newest && newest->is_fresh(now_ms) && table.has(region, newest->digest);
+        return is_valid ? newest->digest : crypto::Hash{};
     });
 }
 

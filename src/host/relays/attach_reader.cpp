@@ -44,8 +44,8 @@ Outcome<std::string> AttachReader::run() {
         "attach-writer", [writer = AttachWriter(pop_.name, context_.connection_id, stream_, outbox_,
                                                 deadline_)]() mutable { writer.run(); });
     if (!writer) base::end_process("failed to spawn thread");
-    Step step = Next::GoOn;
-    while (step == Next::GoOn) step = serve();
+    Step step = Next::Continue;
+    while (step == Next::Continue) step = serve();
 
     end_session();
     sender_.reset();
@@ -63,7 +63,7 @@ AttachReader::Step AttachReader::serve() {
         if (next == Next::End) return Next::End;
     }
     while (true) {
-        if (!late_frames_.empty()) return Next::GoOn;
+        if (!late_frames_.empty()) return Next::Continue;
         TRY(auto frame, stream_->next_frame());
         if (!frame) break;
         TRY(const Next next, on_frame(*std::move(frame)));
@@ -78,14 +78,14 @@ AttachReader::Step AttachReader::serve() {
         alive = stream_->receive();
     }
     if (!alive) return fail(fmt::format("{}: {}", stream_->reading(), alive.error().message()));
-    return Next::GoOn;
+    return Next::Continue;
 }
 
 AttachReader::Step AttachReader::on_frame(Frame frame) {
     const Instant now = base::monotonic_now();
     if (protocol::has_tag(frame.payload, "ZQPOP-ADMISSION-MATACK-v1")) {
         TRY_DO(on_material_ack(frame, now));
-        return Next::GoOn;
+        return Next::Continue;
     }
     if (frame.payload_type == PayloadType::HsClientHello) {
         if (frame.connection_id != context_.connection_id) {
@@ -93,13 +93,13 @@ AttachReader::Step AttachReader::on_frame(Frame frame) {
                 fmt::print("[daemon][tcp] ClientHello for foreign connection id {} from {} dropped\n",
                            protocol::cid_text(frame.connection_id), relay_.text());
             }
-            return Next::GoOn;
+            return Next::Continue;
         }
         deadline_->pair(now);
     }
     if (!session_) return on_frame_without_session(std::move(frame), now);
     TRY_DO(forward(std::move(frame)));
-    return Next::GoOn;
+    return Next::Continue;
 }
 
 // Frames without a session
@@ -108,10 +108,10 @@ AttachReader::Step AttachReader::on_frame_without_session(Frame frame, Instant n
     const auto drop = [&](std::string_view what, std::string_view why) {
         if (unauthenticated_log_.allows_line(now))
             fmt::print("[daemon][tcp] {} from {} dropped{}\n", what, relay_.text(), why);
-        return Next::GoOn;
+        return Next::Continue;
     };
     if (frame.payload_type != PayloadType::HsClientHello) {
-        if (attempts_ > 0) return Next::GoOn;  // late frames from the previous controller
+        if (attempts_ > 0) return Next::Continue;  // late frames from the previous controller
         return drop("unverified " + base::debug(frame.payload_type),
                     " before source-address cookie verification");
     }
@@ -120,7 +120,7 @@ AttachReader::Step AttachReader::on_frame_without_session(Frame frame, Instant n
         return drop("ClientHello", fmt::format(": {}", refused->reason));
     if (auto* retry = std::get_if<ClientHelloGate::Retry>(&verdict)) {
         TRY_DO(send_retry(frame, std::move(retry->payload), now));
-        return Next::GoOn;
+        return Next::Continue;
     }
     return begin_session(std::move(frame), now);
 }
@@ -153,7 +153,7 @@ AttachReader::Step AttachReader::begin_session(Frame client_hello, Instant now) 
     HostSocket socket(stream_->socket().local_address().value_or(base::SocketAddress()), *sender_, inbox);
     session_.emplace(Session{inbox, ControllerWorker::spawn(std::move(socket), std::move(context))});
     TRY_DO(forward(std::move(client_hello)));
-    return Next::GoOn;
+    return Next::Continue;
 }
 
 // Frames for a session

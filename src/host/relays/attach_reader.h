@@ -19,7 +19,7 @@ class AttachReader {
     Outcome<std::string> run();
 
  private:
-    enum class Next { GoOn, End };
+    enum class Next { Continue, End };
     using Step = std::expected<Next, std::string>;
     struct Session {
         std::shared_ptr<RouterInbox> inbox;

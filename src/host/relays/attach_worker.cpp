@@ -53,10 +53,10 @@ void AttachWorker::run(const std::stop_token& stop) {
     while (!stop.stop_requested()) {
         const Instant now = base::monotonic_now();
         remove_ended(now);
-        const auto reason = wanted(now);
-        const bool spare_wanted = reason && *reason != Reason::NoAttach;
-        close_unneeded(spare_wanted, now);
-        const bool full = spare_wanted && replaced_.size() >= kMaxReplaced;
+        const auto reason = reason_to_open(now);
+        const bool spare_needed = reason && *reason != Reason::NoAttach;
+        close_unneeded(spare_needed, now);
+        const bool full = spare_needed && replaced_.size() >= kMaxReplaced;
         if (full && !std::exchange(full_logged_, true)) {
             fmt::print(
                 stderr,
@@ -109,7 +109,7 @@ void AttachWorker::remove_ended(Instant now) {
     current_.reset();
 }
 
-std::optional<AttachWorker::Reason> AttachWorker::wanted(Instant now) {
+std::optional<AttachWorker::Reason> AttachWorker::reason_to_open(Instant now) {
     if (!*registered_) {
         if (!current_ && !std::exchange(waiting_logged_, true)) {
             fmt::print(
@@ -129,9 +129,9 @@ std::optional<AttachWorker::Reason> AttachWorker::wanted(Instant now) {
         const bool again = last_paired_ && now - *last_paired_ < kMinPairingInterval;
         return again ? std::nullopt : std::optional(Reason::PairedOnCurrent);
     }
-    const bool has_news = pop_.can("registration_v5") &&
-                          context_.materials->material_to_push(pop_.name, now, base::unix_time_ms());
-    return has_news ? std::optional(Reason::FreshMaterial) : std::nullopt;
+    const bool has_new_material = pop_.can("registration_v5") &&
+                                  context_.materials->material_to_push(pop_.name, now, base::unix_time_ms());
+    return has_new_material ? std::optional(Reason::FreshMaterial) : std::nullopt;
 }
 
 /// Closes replaced connections that are no longer needed. If there are too many for a new one, also closes an

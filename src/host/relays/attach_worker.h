@@ -36,7 +36,7 @@ class AttachWorker {
     };
 
     void remove_ended(Instant now);
-    std::optional<Reason> wanted(Instant now);
+    std::optional<Reason> reason_to_open(Instant now);
     void close_unneeded(bool slot_needed, Instant now);
     void cancel(const Attach& attach, Instant now) const;
     void open(Reason reason, const std::stop_token& stop);

@@ -126,8 +126,8 @@ void RelayLink::follow_nearest(Instant now) {
 /// Registers again if this computer's address has changed. Relays would otherwise send controllers to the old
 /// address, and keep TCP connections that no longer work.
 void RelayLink::detect_address_change(Instant now) {
-    if (now < next_check_ || pops_.empty()) return;
-    next_check_ = now + kAddressCheckInterval;
+    if (now < next_address_check_ || pops_.empty()) return;
+    next_address_check_ = now + kAddressCheckInterval;
     const auto ip = outbound_ip(pops_.front().relay_addr);
     if (!ip || ip == own_ip_) return;
     const bool first = !std::exchange(own_ip_, ip);

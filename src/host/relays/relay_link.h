@@ -77,7 +77,7 @@ class RelayLink {
     Instant registered_at_;
     Instant next_keepalive_;
     std::optional<base::IpAddress> own_ip_;  // at the last check
-    Instant next_check_;
+    Instant next_address_check_;
     const std::function<Duration()> time_suspended_;
     Duration suspended_;    // total time suspended until the last tick
     bool refused_ = false;  // true if the account refused this host at the last tick

@@ -52,7 +52,7 @@ Outcome<std::string> RelayPresence::on_echo(const ReceivedFrame& received, const
     const std::string from = received.source.text();
     if (!pop) return fail(fmt::format("[daemon] POP echo from {} rejected: not a configured POP", from));
     const auto echo = protocol::parse_observed_addr_echo(received.frame.payload);
-    if (!echo) return fail(fmt::format("[daemon] malformed POP echo from {}: {}", from, echo.error().words));
+    if (!echo) return fail(fmt::format("[daemon] malformed POP echo from {}: {}", from, echo.error().detail));
     if (const auto checked = check_pop_echo(*echo, *pop, now); !checked) {
         return fail(fmt::format("[daemon] POP echo from {} rejected region={}: {}", from,
                                 base::printable(echo->region), checked.error()));
@@ -77,7 +77,7 @@ Outcome<std::string> RelayPresence::check_pop_echo(const protocol::ObservedAddrE
             return fail(std::string("nonce replay"));
     }
     if (!forgeries_.would_allow(pop.name, now))
-        return fail(std::string("too many forged ones have just come"));
+        return fail(std::string("too many forged echoes within a short time"));
     const auto genuine = crypto::default_suite().ed25519_verify(
         *pop.key, protocol::observed_addr_echo_preimage_v1(echo), echo.signature);
     if (genuine) return {};

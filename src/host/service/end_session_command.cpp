@@ -12,7 +12,7 @@ namespace quillomar::host {
 namespace {
 
 constexpr auto kTimeout = 8s;
-constexpr Duration kLookAgainAfter = 50ms;
+constexpr Duration kPollInterval = 50ms;
 
 constexpr int kEnded = 0, kFailed = 1, kNotConfirmed = 2;
 
@@ -56,7 +56,7 @@ int run_end_session(std::span<const std::string> arguments) {
     const Instant deadline = base::monotonic_now() + kTimeout;
     auto answer = folder->take_answer(*request);
     while (!answer && base::monotonic_now() < deadline) {
-        std::this_thread::sleep_for(kLookAgainAfter);
+        std::this_thread::sleep_for(kPollInterval);
         answer = folder->take_answer(*request);
     }
     const std::string place = folder->path().string();

@@ -122,7 +122,8 @@ std::optional<EndSessionFolder::Answer> EndSessionFolder::take_answer(const std:
     if (!text) return std::nullopt;
     std::error_code ignored;
     fs::remove(file, ignored);
-    if (text->empty()) return Answer{"ending", "the daemon has taken the request; its answer found no room"};
+    if (text->empty())
+        return Answer{"ending", "the daemon has taken the request; there was no disk space for its answer"};
     const std::size_t space = std::min(text->find(' '), text->size());
     return Answer{text->substr(0, space), text->substr(std::min(space + 1, text->size()))};
 }

@@ -15,15 +15,15 @@ constexpr Duration kLockWait = 3s;
 
 constexpr Text kNotCreated{"Cannot create {}: {}", "创建 {} 失败: {}", "無法建立 {}: {}"};
 constexpr Text kNotLocked{"Cannot lock {}: {}", "获取锁 {} 失败: {}", "無法取得鎖定 {}: {}"};
-constexpr Text kStillLocked{"{} stayed locked for too long", "获取锁 {} 超时", "取得鎖定 {} 逾時"};
-constexpr Text kNoFolder{"The path names no folder: {}", "路径无父目录: {}", "路徑沒有上層資料夾: {}"};
+constexpr Text kStillLocked{"Timed out while locking {}", "获取锁 {} 超时", "取得鎖定 {} 逾時"};
+constexpr Text kNoFolder{"The path has no parent folder: {}", "路径无父目录: {}", "路徑沒有上層資料夾: {}"};
 constexpr Text kNotOpened{"Cannot open the temporary file {}: {}", "打开临时文件 {} 失败: {}",
                           "無法開啟暫存檔 {}: {}"};
 constexpr Text kNotWritten{"Cannot write the temporary file: {}", "写入临时文件失败: {}",
                            "無法寫入暫存檔: {}"};
-constexpr Text kNotFlushed{"Cannot bring the file to the disk: {}", "fsync 失败: {}",
+constexpr Text kNotFlushed{"Cannot flush the file to the disk: {}", "fsync 失败: {}",
                            "無法將檔案寫入磁碟: {}"};
-constexpr Text kNotRenamed{"Cannot put the new file in its place: {}", "rename 落盘失败: {}",
+constexpr Text kNotRenamed{"Cannot replace the old file: {}", "rename 落盘失败: {}",
                            "無法以新檔取代舊檔: {}"};
 
 fs::path store_lock_path(const fs::path& path) {

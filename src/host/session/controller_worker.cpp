@@ -55,12 +55,12 @@ std::expected<VideoPipeline, std::string> first_pipeline(SessionLink& link, Vide
 }
 
 std::unique_ptr<AudioSender> start_audio(SessionLink& link, PlatformBackend& backend, bool real_desktop,
-                                         std::shared_ptr<AudioActivity> stamp) {
+                                         std::shared_ptr<AudioActivity> activity) {
     if (!audio_stream_enabled(real_desktop)) return nullptr;
     // The empty id selects the audio that the desktop plays. The other devices of a real desktop are
     // microphones.
     const AudioDeviceId device{real_desktop ? "" : std::string(MockBackend::kAudioInput)};
-    return AudioSender::start(link, backend, device, std::move(stamp));
+    return AudioSender::start(link, backend, device, std::move(activity));
 }
 
 std::expected<std::unique_ptr<FileService>, std::string> start_files(AdmittedSession& session) {

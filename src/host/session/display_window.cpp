@@ -85,9 +85,9 @@ std::expected<std::optional<HintBody>, std::string> receive_first_requests(Admit
             TRY_DO(answer_repeated_password(link, frame));
             continue;
         }
-        const bool wish =
+        const bool is_request =
             type == PayloadType::DisplayCapabilityHint || type == PayloadType::ControlVideoOptions;
-        if (type != PayloadType::ControlPing && !wish) break;
+        if (type != PayloadType::ControlPing && !is_request) break;
         const std::string complaint =
             fmt::format("    [session] ignoring undecryptable pre-stream {}", base::debug(type));
         if (!link.open(frame, complaint)) continue;

@@ -7,6 +7,7 @@ bool is_desktop_loss(const std::optional<platform::CaptureError>& error) {
     const auto* os_error = error ? std::get_if<platform::capture_error::OsError>(&*error) : nullptr;
     if (!os_error) return false;
     switch (static_cast<std::uint32_t>(os_error->code)) {
+        // Windows reports these while a secure desktop is shown, or when the user's session is disconnected.
         case 0x80070005:
         case 0x887A0026:
         case 0x887A0028: return true;

@@ -14,7 +14,7 @@ using codec::Size;
 constexpr std::uint32_t kDefaultMaxLongEdge = 2560;
 
 std::uint32_t encodable(std::uint32_t side) {
-    return std::clamp((side + 1) & ~1U, codec::kSmallestSide, codec::kMaxSide);
+    return std::clamp((side + 1) & ~1U, codec::kMinSide, codec::kMaxSide);
 }
 
 }  // namespace
@@ -40,7 +40,7 @@ std::optional<PrimaryDisplayGeometry> primary_display_geometry(PlatformBackend& 
 std::uint32_t initial_max_long_edge() {
     const std::string text = base::environment("QUILLOMAR_VIDEO_INITIAL_MAX_LONG_EDGE").value_or("");
     const std::uint64_t edge = base::parse_u64(text).value_or(0);
-    const bool usable = edge >= codec::kSmallestSide && edge <= codec::kMaxSide;
+    const bool usable = edge >= codec::kMinSide && edge <= codec::kMaxSide;
     return usable ? static_cast<std::uint32_t>(edge) : kDefaultMaxLongEdge;
 }
 
@@ -48,8 +48,8 @@ bool capture_native_enabled() { return base::environment("QUILLOMAR_CAPTURE_NATI
 
 std::optional<Size> normalise_display_request(Size requested) {
     if (std::max(requested.width, requested.height) > codec::kMaxSide) return std::nullopt;
-    return Size{std::max(requested.width & ~1U, codec::kSmallestSide),
-                std::max(requested.height & ~1U, codec::kSmallestSide)};
+    return Size{std::max(requested.width & ~1U, codec::kMinSide),
+                std::max(requested.height & ~1U, codec::kMinSide)};
 }
 
 protocol::AckResult answer_to_hint(const protocol::HintBody& hint, Size applied) {

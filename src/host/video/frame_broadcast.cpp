@@ -10,7 +10,7 @@ using platform::capture_error::OsError;
 
 /// Returns true if there was no new frame, and the last one still shows the current state of the display.
 bool shows_nothing_new(const CaptureError& error) {
-    return platform::is_time_out(error) || std::holds_alternative<Backpressure>(error);
+    return platform::is_timeout(error) || std::holds_alternative<Backpressure>(error);
 }
 
 }  // namespace

@@ -59,7 +59,7 @@ PathCondition PathMonitor::condition(Instant now) const {
     return {delay, loss_permille_, zero_loss_streak_};
 }
 
-std::uint32_t PathMonitor::highest_rtt_ms() const {
+std::uint32_t PathMonitor::max_rtt_ms() const {
     return rtt_window_.empty() ? 0 : *std::ranges::max_element(rtt_window_);
 }
 

@@ -45,7 +45,7 @@ class PathMonitor {
 
     PathCondition condition(Instant now) const;
     const BandwidthEstimator& bandwidth() const { return bandwidth_; }
-    std::uint32_t highest_rtt_ms() const;
+    std::uint32_t max_rtt_ms() const;
     /// Returns the measurements for the log.
     std::string text() const;
 

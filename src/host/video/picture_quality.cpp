@@ -20,11 +20,11 @@ constexpr float kIncrease = 1.05F;
 /// On a slow network, a coarse picture that arrives soon is better than a sharp one that arrives late.
 constexpr std::uint32_t kCoarsestQuantizer = 56;
 constexpr std::uint32_t kLowBandwidth_kbps = 6000;
-constexpr Duration kMaxFrameTime = 100ms;        // maximum sending time of a video frame
-constexpr Duration kSharpeningTime = 60ms;       // shorter, because typed text may have to wait for it
-constexpr std::uint32_t kFirstPicture = 32'000;  // bytes; the parity data adds another 50%
+constexpr Duration kMaxFrameTime = 100ms;           // maximum sending time of a video frame
+constexpr Duration kSharpeningTime = 60ms;          // shorter, because typed text may have to wait for it
+constexpr std::uint32_t kFirstFrameBytes = 32'000;  // bytes; the parity data adds another 50%
 constexpr std::uint32_t kMaxForStill_kbps = 20'000;
-constexpr std::uint32_t kTimesForScaled = 3;
+constexpr std::uint32_t kScaledBitrateFactor = 3;
 constexpr std::uint64_t kMaxVideoBytesPerSecond = 24'000'000;  // encoders don't use more
 
 EncoderSettings settings_for(codec::Size size, float ratio) {
@@ -100,7 +100,7 @@ EncoderSettings PictureQuality::limited_settings(const BandwidthEstimator& bandw
     EncoderSettings settings = settings_;
     if (!bandwidth.known()) {
         settings.max_quantizer = kCoarsestQuantizer;
-        settings.max_frame_bytes = kFirstPicture;
+        settings.max_frame_bytes = kFirstFrameBytes;
         return settings;
     }
     // Rounded, because the estimate changes all the time, and small changes aren't worth new encoder
@@ -108,7 +108,7 @@ EncoderSettings PictureQuality::limited_settings(const BandwidthEstimator& bandw
     const std::uint64_t speed = std::min(bandwidth.bytes_per_second(), kMaxVideoBytesPerSecond);
     const std::uint64_t step = std::bit_floor(speed) / 4;
     const auto bandwidth_kbps = static_cast<std::uint32_t>((speed & ~(step - 1)) / 125);
-    std::uint32_t wanted_kbps = settings.target_bitrate_kbps * (scaled ? kTimesForScaled : 1);
+    std::uint32_t wanted_kbps = settings.target_bitrate_kbps * (scaled ? kScaledBitrateFactor : 1);
     if (still) wanted_kbps = std::max(wanted_kbps, kMaxForStill_kbps);
     settings.target_bitrate_kbps = std::min(wanted_kbps, bandwidth_kbps * 7 / 10);
     settings.full_bitrate_kbps = std::min(wanted_kbps, bandwidth_kbps * 11 / 10);

@@ -10,7 +10,7 @@ namespace quillomar::host {
 
 std::optional<protocol::TestDelayBody> QosController::next_probe(Instant now, std::uint64_t sent_bytes,
                                                                  const Burst& burst) {
-    const auto id = watch_.next_probe(now, sent_bytes, burst);
+    const auto id = path_monitor_.next_probe(now, sent_bytes, burst);
     if (!id) return std::nullopt;
     return protocol::TestDelayBody{.probe_id = *id,
                                    .probe_sent_us = base::unix_time_us(),
@@ -19,10 +19,10 @@ std::optional<protocol::TestDelayBody> QosController::next_probe(Instant now, st
 
 std::optional<std::uint32_t> QosController::on_probe_reply(const protocol::TestDelayBody& reply,
                                                            Instant now) {
-    const auto answer = watch_.on_reply(reply, now);
+    const auto answer = path_monitor_.on_reply(reply, now);
     if (!answer) return std::nullopt;
     if (answer->loss_updated) {
-        const PathCondition path = watch_.condition(now);
+        const PathCondition path = path_monitor_.condition(now);
         fmt::print(stderr,
                    "    [qos] probe_bitrate={}kbps net_delay={}ms loss_permille={} zero_loss={} ratio={:.2f} "
                    "bitrate={}kbps fps={}\n",
@@ -33,13 +33,13 @@ std::optional<std::uint32_t> QosController::on_probe_reply(const protocol::TestD
 }
 
 void QosController::reset_path(Instant now, std::uint64_t sent_bytes) {
-    watch_.reset_path(now, sent_bytes);
-    rate_.reset_path();
+    path_monitor_.reset_path(now, sent_bytes);
+    frame_rate_.reset_path();
 }
 
 std::optional<codec::EncoderSettings> QosController::tick(Instant now, codec::Size size, bool dynamic) {
-    const PathCondition path = watch_.condition(now);
-    rate_.tick(now, path, dynamic);
+    const PathCondition path = path_monitor_.condition(now);
+    frame_rate_.tick(now, path, dynamic);
     return quality_.tick(now, path, size, fps());
 }
 
@@ -51,17 +51,17 @@ FileAllowance QosController::file_allowance(Instant now) const {
 
     // Only the delay in addition to the usual round trip indicates congestion. A long distance or a still
     // desktop doesn't.
-    const PathCondition condition = watch_.condition(now);
+    const PathCondition condition = path_monitor_.condition(now);
     const Duration probe_age = bandwidth().unanswered_for(now);
     if (condition.delay_ms >= 80U || condition.loss_permille >= kHeavyLoss ||
         probe_age - bandwidth().min_round_trip() >= 250ms) {
         return kNone;
     }
-    const std::uint32_t highest_rtt = watch_.highest_rtt_ms();
+    const std::uint32_t max_rtt = path_monitor_.max_rtt_ms();
     FileAllowance allowance = kUsual;
-    if (now - started_at_ < 2s || fps() < 42 || highest_rtt >= 80) {
+    if (now - started_at_ < 2s || fps() < 42 || max_rtt >= 80) {
         allowance = kSmall;
-    } else if (fps() >= 54 && highest_rtt < 40 && probe_age < 120ms) {
+    } else if (fps() >= 54 && max_rtt < 40 && probe_age < 120ms) {
         allowance = kLarge;
     }
     if (bandwidth().bytes_per_second() < kHighBandwidth) allowance.path_bytes_per_second = bandwidth().pace();
@@ -69,7 +69,7 @@ FileAllowance QosController::file_allowance(Instant now) const {
 }
 
 std::string QosController::inputs_text(bool dynamic) const {
-    return fmt::format("{} dynamic={}", watch_.text(), dynamic);
+    return fmt::format("{} dynamic={}", path_monitor_.text(), dynamic);
 }
 
 float qos_ratio_floor() {

@@ -28,14 +28,14 @@ class QosController {
  public:
     /// `ratio_floor` is the lowest quality that the controller can request.
     QosController(codec::Size size, Instant now, float ratio_floor)
-        : watch_(now), started_at_(now), rate_(now), quality_(size, now, ratio_floor) {}
+        : path_monitor_(now), started_at_(now), frame_rate_(now), quality_(size, now, ratio_floor) {}
 
     /// Returns a probe if one is due: once per second, or more often while the session sends a lot of data.
     /// `sent_bytes` is the number of bytes that the session has sent so far. If they end with a burst,
     /// `burst` describes it.
     std::optional<protocol::TestDelayBody> next_probe(Instant now, std::uint64_t sent_bytes = 0,
                                                       const Burst& burst = {});
-    Instant next_due() const { return watch_.next_due(); }
+    Instant next_due() const { return path_monitor_.next_due(); }
     /// Handles the answer to a probe, even a late one. Returns the current delay in addition to the minimum
     /// round trip, in milliseconds. Returns std::nullopt for other messages.
     std::optional<std::uint32_t> on_probe_reply(const protocol::TestDelayBody& reply, Instant now);
@@ -51,7 +51,7 @@ class QosController {
     codec::EncoderSettings set_target_ratio(codec::Size size, float ratio) {
         return quality_.set_target_ratio(size, ratio);
     }
-    void set_client_fps_cap(std::uint32_t cap) { rate_.set_client_cap(cap); }
+    void set_client_fps_cap(std::uint32_t cap) { frame_rate_.set_client_cap(cap); }
     /// Adopts the settings of a new pipeline.
     void restart_from(float ratio, const codec::EncoderSettings& settings) {
         quality_.restart_from(ratio, settings);
@@ -65,18 +65,18 @@ class QosController {
     }
     FileAllowance file_allowance(Instant now) const;
 
-    const BandwidthEstimator& bandwidth() const { return watch_.bandwidth(); }
-    std::uint32_t fps() const { return rate_.fps(); }
-    std::optional<std::uint32_t> client_fps_cap() const { return rate_.client_cap(); }
+    const BandwidthEstimator& bandwidth() const { return path_monitor_.bandwidth(); }
+    std::uint32_t fps() const { return frame_rate_.fps(); }
+    std::optional<std::uint32_t> client_fps_cap() const { return frame_rate_.client_cap(); }
     float ratio() const { return quality_.ratio(); }
     const codec::EncoderSettings& settings() const { return quality_.settings(); }
     /// Returns the measurements for the log.
     std::string inputs_text(bool dynamic) const;
 
  private:
-    PathMonitor watch_;
+    PathMonitor path_monitor_;
     Instant started_at_;
-    FrameRate rate_;
+    FrameRate frame_rate_;
     PictureQuality quality_;
 };
 

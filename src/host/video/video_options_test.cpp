@@ -167,8 +167,8 @@ TEST_F(VideoOptionsTest, SwitchesToANewPrimaryDisplayOfTheSameSize) {
     desktop->primary = "right";
     now += 1s;
     EXPECT_TRUE(options.housekeeping(now));
-    const AckBody news = AckBody::decode(session.sent_one(PayloadType::DisplayCapabilityAck)).value();
-    EXPECT_EQ(news.rect->x, 320U) << "the controller maps its pointer to this rectangle";
+    const AckBody ack = AckBody::decode(session.sent_one(PayloadType::DisplayCapabilityAck)).value();
+    EXPECT_EQ(ack.rect->x, 320U) << "the controller maps its pointer to this rectangle";
     ASSERT_TRUE(swaps());
     EXPECT_EQ(video.pipeline.capture.display.text, "right");
     EXPECT_EQ(video.pipeline.size, kDisplay);

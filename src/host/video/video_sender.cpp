@@ -107,12 +107,12 @@ std::expected<std::size_t, SessionEnd> VideoSender::send(SessionVideo& video,
     if (!lossless) {
         const BandwidthEstimator& bandwidth = video.qos.bandwidth();
         const RedundancyPolicy::Load load{batch.bytes(), batch.size(), bandwidth.min_round_trip()};
-        const int times = copies_.copies_to_send(load, sent_bytes(), bandwidth, now);
+        const int times = redundancy_.copies_to_send(load, sent_bytes(), bandwidth, now);
         // The first copy of a keyframe is its parity data. It is also sent if the bandwidth is unknown.
         const bool has_parity = packed->size() > packed->data_chunk_count();
         if (times > 1 || (has_parity && !bandwidth.known())) TRY_DO(add_chunks(has_parity));
         if (times > 2) TRY_DO(add_chunks(false));
-        copies_.sent(batch.bytes(), bandwidth, now);
+        redundancy_.sent(batch.bytes(), bandwidth, now);
         history_.insert(*packed);
     }
 
@@ -164,7 +164,7 @@ Outcome<std::string> VideoSender::add_to_batch(PacketBatch& batch, const VideoCh
 bool VideoSender::is_still_queued(const VideoChunkPacket& chunk) const {
     if (chunk.header.frame_id != newest_.frame_id) return false;
     const std::uint64_t queued = pacer_->queued_fresh_bytes();
-    const std::uint64_t own = queued - std::min(queued, newest_.spare_bytes);
+    const std::uint64_t own = queued - std::min(queued, newest_.redundant_bytes);
     const std::uint64_t sent = newest_.bytes - std::min(own, newest_.bytes);
     return chunk.header.offset * newest_.bytes >= sent * chunk.header.coded_frame_bytes;
 }
@@ -213,7 +213,7 @@ StreamStep VideoSender::repair(const protocol::VideoRepairNack& nack, const Band
 bool VideoSender::should_send_audio_twice(const BandwidthEstimator& bandwidth, Instant now) const {
     constexpr RedundancyPolicy::Load kPacket{.bytes = 400, .packets = 1, .delay_if_lost = 100ms};
     if (link_.listener.reliable_ordered()) return false;
-    return bandwidth.is_new(now) || copies_.copies_to_send(kPacket, sent_bytes(), bandwidth, now) > 1;
+    return bandwidth.is_new(now) || redundancy_.copies_to_send(kPacket, sent_bytes(), bandwidth, now) > 1;
 }
 
 void VideoSender::restart(std::unique_ptr<VideoPacer> pacer) {

@@ -76,14 +76,14 @@ class VideoSender {
     std::unique_ptr<VideoPacer> pacer_;
     std::uint64_t relay_backlog_cap_;
     EgressBudget budget_;
-    RedundancyPolicy copies_;
+    RedundancyPolicy redundancy_;
     protocol::VideoRepairHistory history_;
     base::KeyedRateLimiter repair_limiter_;
     std::uint64_t newest_keyframe_id_ = 0;
     struct {
         std::uint64_t frame_id = 0;
-        std::uint64_t bytes = 0;        ///< size of its packets
-        std::uint64_t spare_bytes = 0;  ///< size of the copies and parity packets after them
+        std::uint64_t bytes = 0;            ///< size of its packets
+        std::uint64_t redundant_bytes = 0;  ///< size of the copies and parity packets after them
     } newest_;
     protocol::Frame chunk_frame_;  // its buffers serve every chunk
 

@@ -155,7 +155,7 @@ TEST_F(VideoSenderTest, ResendsMissingChunksButIgnoresRepeatedRequests) {
     EXPECT_EQ(over_udp.pacer().repair_budget(), VideoPacer::kMaxRepairBytes) << "not sent yet";
 }
 
-TEST_F(VideoSenderTest, TheFirstPictureIsOnlyRepairedAfterTheNetworkHasCarriedIt) {
+TEST_F(VideoSenderTest, RepairsTheFirstVideoFrameOnlyAfterAProbeReply) {
     const auto controller = testing::loopback_socket();
     HostSocket listener(std::make_shared<base::UdpSocket>(testing::loopback_socket()),
                         std::make_shared<RouterInbox>());

@@ -17,25 +17,25 @@ constexpr Duration kTimeout = 10s;
 
 /// Stores the id of the last notification in a file, so that the next one can replace it, although another
 /// process posts it. The id is valid until the notification service restarts.
-class LastBanner {
+class LastNotification {
  public:
-    explicit LastBanner(std::string centre) : centre_(std::move(centre)) {
+    explicit LastNotification(std::string centre) : centre_(std::move(centre)) {
         if (auto folder = base::environment("XDG_RUNTIME_DIR"); folder && !folder->empty()) {
             file_ = std::filesystem::path(*folder) / "quillomar-notice";
         }
     }
 
     /// Returns 0 if there is no notification to replace.
-    std::uint32_t number() const {
+    std::uint32_t id() const {
         std::istringstream text(base::read_text_file(file_, 256).value_or(""));
         std::string centre;
-        std::uint32_t number = 0;
-        text >> centre >> number;
-        return centre == centre_ ? number : 0;
+        std::uint32_t id = 0;
+        text >> centre >> id;
+        return centre == centre_ ? id : 0;
     }
-    void keep(std::uint32_t number) const {
+    void store(std::uint32_t id) const {
         if (file_.empty()) return;
-        (void)base::store_file(file_, bytes_of(centre_ + " " + std::to_string(number)));
+        (void)base::store_file(file_, bytes_of(centre_ + " " + std::to_string(id)));
     }
 
  private:
@@ -60,14 +60,14 @@ Outcome<NoticeError> post_notice(const std::string& title, const std::string& bo
     const auto centre = bus->call(kCentre, "GetServerInformation", Bus::Start::Yes, kTimeout, "");
     if (!centre) return fail(explained(centre.error()));
 
-    const LastBanner last(sd_bus_message_get_sender(centre->get()));
+    const LastNotification last(sd_bus_message_get_sender(centre->get()));
     constexpr int kNoActions = 0, kNoHints = 0, kDefaultTimeout = -1;
     const auto answer =
-        bus->call(kCentre, "Notify", Bus::Start::No, kTimeout, "susssasa{sv}i", "Quillomar", last.number(),
-                  "", title.c_str(), body.c_str(), kNoActions, kNoHints, kDefaultTimeout);
+        bus->call(kCentre, "Notify", Bus::Start::No, kTimeout, "susssasa{sv}i", "Quillomar", last.id(), "",
+                  title.c_str(), body.c_str(), kNoActions, kNoHints, kDefaultTimeout);
     if (!answer) return fail(explained(answer.error()));
-    std::uint32_t number = 0;
-    if (sd_bus_message_read(answer->get(), "u", &number) > 0) last.keep(number);
+    std::uint32_t id = 0;
+    if (sd_bus_message_read(answer->get(), "u", &id) > 0) last.store(id);
     return {};
 }
 

@@ -15,7 +15,7 @@ namespace {
 constexpr const char* kProgram = "Quillomar";
 constexpr const char* kReason = "Quillomar remote host active";
 constexpr Duration kTimeout = 5s;
-constexpr Duration kLookAgainAfter = 2s;
+constexpr Duration kPollInterval = 2s;
 
 /// Requests the desktop not to treat the user as idle. The request is valid until the bus is closed.
 void inhibit_idle_timer(Bus& bus, const BusObject& keeper) {
@@ -71,7 +71,7 @@ void stay_awake(std::optional<XConnection> server, const std::stop_token& stop) 
         if (!server || !server->sync()) server = suspend_screen_saver();
         if (!bus) hold_off_idle_timers(bus);
         if (bus && !bus->process_events()) bus.reset();
-        (void)base::wait_for_input({bus ? bus->descriptor() : -1}, base::monotonic_now() + kLookAgainAfter,
+        (void)base::wait_for_input({bus ? bus->descriptor() : -1}, base::monotonic_now() + kPollInterval,
                                    stop);
     }
 }

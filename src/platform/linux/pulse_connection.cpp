@@ -33,13 +33,13 @@ void PulseConnection::work(std::optional<Instant> deadline) {
     }
 }
 
-bool PulseConnection::finish(pa_operation* question) {
-    if (!question) return false;
+bool PulseConnection::finish(pa_operation* operation) {
+    if (!operation) return false;
     const bool answered = wait_until(base::monotonic_now() + kAnswerTimeout, [&] {
-        return pa_operation_get_state(question) != PA_OPERATION_RUNNING;
+        return pa_operation_get_state(operation) != PA_OPERATION_RUNNING;
     });
-    pa_operation_cancel(question);
-    pa_operation_unref(question);
+    pa_operation_cancel(operation);
+    pa_operation_unref(operation);
     return answered;
 }
 

@@ -32,7 +32,7 @@ class PulseConnection {
         return true;
     }
     /// Blocks until the server has completed the request. The request's callback stores the results.
-    bool finish(pa_operation* question);
+    bool finish(pa_operation* operation);
 
     /// Blocks until there is something to process, and processes it.
     void work(std::optional<Instant> deadline);

@@ -69,7 +69,7 @@ class PulseCapture : public SoundCapture {
                        pa_stream_readable_size(stream_.get()) > 0;
             });
             if (server_.lost()) return fail(OsError{-1, "the sound server is gone"});
-            if (!in_time) return fail(OsError{OsError::kTimedOut, "no sound came"});
+            if (!in_time) return fail(OsError{OsError::kTimedOut, "no sound arrived"});
             if (!default_may_have_changed_ && listening()) return take();
             TRY_DO(follow_default());
         }

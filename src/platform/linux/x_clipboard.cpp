@@ -16,7 +16,7 @@ namespace {
 class ClipboardState {
  public:
     explicit ClipboardState(XConnection opened)
-        : connection_(std::move(opened)), atoms_(connection_), offer_(connection_, atoms_) {}
+        : connection_(std::move(opened)), atoms_(connection_), owner_(connection_, atoms_) {}
 
     std::mutex lock;
     base::Waker waker;
@@ -24,7 +24,7 @@ class ClipboardState {
     Outcome<CaptureError> start() {
         int errors = 0;
         if (!XFixesQueryExtension(connection_.get(), &copy_events_, &errors)) {
-            return fail(capture_error::OsError{-1, "the X server doesn't tell what is copied"});
+            return fail(capture_error::OsError{-1, "the X server doesn't report clipboard changes"});
         }
         XFixesSelectSelectionInput(connection_.get(), connection_.root(), atoms_.clipboard,
                                    XFixesSetSelectionOwnerNotifyMask);
@@ -35,7 +35,7 @@ class ClipboardState {
 
     int descriptor() const { return connection_.descriptor(); }
     bool lost() const { return connection_.lost(); }
-    bool offers_text() const { return offer_.owns_clipboard(); }
+    bool owns_clipboard() const { return owner_.owns_clipboard(); }
     std::int64_t changes() const { return changes_; }
     const std::optional<std::string>& text() const { return text_; }
 
@@ -46,14 +46,14 @@ class ClipboardState {
             XEvent event;
             XNextEvent(connection_.get(), &event);
             if (event.type == copy_events_ + XFixesSelectionNotify) {
-                if (!offer_.owns_clipboard()) request_events();
+                if (!owner_.owns_clipboard()) request_new_text();
             } else if (!request_ || !request_->take(event)) {
-                offer_.take(event);
+                owner_.take(event);
             }
             if (request_ && request_->finished()) {
                 text_ = std::move(request_->text());
                 if (text_ && !base::is_utf8(*text_)) text_.reset();
-                changes_ += events_requested_;
+                changes_ += text_is_new_;
                 request_.reset();
             }
         }
@@ -63,22 +63,22 @@ class ClipboardState {
         request_.reset();
         text_ = text;
         ++changes_;
-        return offer_.take_ownership(std::move(text));
+        return owner_.take_ownership(std::move(text));
     }
 
  private:
-    void request_events() {
-        events_requested_ = true;
+    void request_new_text() {
+        text_is_new_ = true;
         request_.emplace(connection_, atoms_);
     }
 
     XConnection connection_;
     const XSelectionAtoms atoms_;
     int copy_events_ = 0;
-    XClipboardOwner offer_;
+    XClipboardOwner owner_;
     std::optional<XTextRequest> request_;
     /// true if the requested text was copied while this object exists; false for the text at startup
-    bool events_requested_ = false;
+    bool text_is_new_ = false;
     std::int64_t changes_ = 0;
     std::optional<std::string> text_;
 };
@@ -90,7 +90,7 @@ void serve(ClipboardState& state, const std::stop_token& stop) {
         const bool stopped = stop.stop_requested();
         {
             std::lock_guard lock(state.lock);
-            if (state.lost() || (stopped && !state.offers_text())) return;
+            if (state.lost() || (stopped && !state.owns_clipboard())) return;
             state.waker.clear();
             state.process_events();
         }

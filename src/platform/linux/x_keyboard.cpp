@@ -17,7 +17,7 @@ namespace quillomar::platform {
 namespace {
 
 /// Time until a key may get another meaning after it was pressed. Programs look up its meaning with a delay.
-constexpr Duration kTimeToRead = 250ms;
+constexpr Duration kRemapDelay = 250ms;
 
 /// The XKB names of the keys, by virtual key code.
 constexpr std::array<std::string_view, 127> kPlaces = [] {
@@ -82,7 +82,7 @@ XKeyboard::XKeyboard(XConnection& connection) : connection_(connection) {
 
 XKeyboard::~XKeyboard() {
     if (temporary_keys_.empty()) return;
-    std::this_thread::sleep_until(temporary_keys_.back().last_used + kTimeToRead);
+    std::this_thread::sleep_until(temporary_keys_.back().last_used + kRemapDelay);
     for (TemporaryKey& place : temporary_keys_) {
         if (std::exchange(place.symbol, NoSymbol) != NoSymbol) remap_key(place.keystroke.key);
     }
@@ -180,7 +180,7 @@ std::optional<XKeystroke> XKeyboard::assign_temporary_key(const XKeymap& keys, K
         if (temporary_keys_.empty()) return std::nullopt;
     }
     TemporaryKey place = temporary_keys_.front();
-    std::this_thread::sleep_until(place.last_used + kTimeToRead);
+    std::this_thread::sleep_until(place.last_used + kRemapDelay);
     place.symbol = symbol;
     place.last_used = base::monotonic_now();
     temporary_keys_.erase(temporary_keys_.begin());

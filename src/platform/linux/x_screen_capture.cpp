@@ -37,21 +37,21 @@ XRectangle area_of(const XFixesCursorImage& pointer) {
 std::expected<std::unique_ptr<ScreenCapture>, CaptureError> XScreenCapture::start(
     std::uint32_t display, const Screens::Settings& settings) {
     TRY(XConnection connection, XConnection::open());
-    std::unique_ptr<XScreenCapture> film(new XScreenCapture(std::move(connection), display, settings));
-    ::Display* server = film->connection_.get();
+    std::unique_ptr<XScreenCapture> capture(new XScreenCapture(std::move(connection), display, settings));
+    ::Display* server = capture->connection_.get();
     int errors = 0;
-    if (!XDamageQueryExtension(server, &film->damage_events_, &errors) ||
-        !XRRQueryExtension(server, &film->display_events_, &errors)) {
-        return fail(OsError{-1, "the X server doesn't tell of changes"});
+    if (!XDamageQueryExtension(server, &capture->damage_events_, &errors) ||
+        !XRRQueryExtension(server, &capture->display_events_, &errors)) {
+        return fail(OsError{-1, "the X server doesn't report changes"});
     }
-    const Window root = film->connection_.root();
+    const Window root = capture->connection_.root();
     XRRSelectInput(server, root, RRScreenChangeNotifyMask | RRCrtcChangeNotifyMask);
     // This event reports when a part of a display becomes a separate monitor.
     XSelectInput(server, root, StructureNotifyMask);
-    film->damage_ = XDamageCreate(server, root, XDamageReportNonEmpty);
-    film->region_ = XFixesCreateRegion(server, nullptr, 0);
-    TRY_DO(film->find_display());
-    return film;
+    capture->damage_ = XDamageCreate(server, root, XDamageReportNonEmpty);
+    capture->region_ = XFixesCreateRegion(server, nullptr, 0);
+    TRY_DO(capture->find_display());
+    return capture;
 }
 
 std::expected<std::optional<CapturedFrame>, CaptureError> XScreenCapture::next_frame(Instant deadline) {

@@ -41,19 +41,20 @@ TEST(XScreenCapture, CapturesTheScreenAndThenOnlyChanges) {
     TestWindow window(640, 480);
     window.fill(0, 0, 640, 480, 0x102030);
     window.fill(100, 50, 10, 10, 0xFF8001);
-    CapturedDisplay film;
+    CapturedDisplay captured;
 
-    const CapturedFrame first = film.next();
+    const CapturedFrame first = captured.next();
     EXPECT_EQ(std::pair(first.width, first.height), std::pair(640u, 480u));
     EXPECT_FALSE(first.dirty_rects);
     EXPECT_EQ(pixel(first, 99, 50), 0xFF102030u);
     EXPECT_EQ(pixel(first, 100, 50), 0xFFFF8001u);
     EXPECT_EQ(pixel(first, 109, 59), 0xFFFF8001u);
     EXPECT_EQ(pixel(first, 110, 59), 0xFF102030u);
-    EXPECT_FALSE(film.capture->next_frame(base::monotonic_now() + 100ms).value()) << "nothing has changed";
+    EXPECT_FALSE(captured.capture->next_frame(base::monotonic_now() + 100ms).value())
+        << "nothing has changed";
 
     window.fill(200, 300, 20, 5, 0x00FF00);
-    const CapturedFrame second = film.next();
+    const CapturedFrame second = captured.next();
     EXPECT_EQ(base::debug(second.dirty_rects), "Some([DirtyRect { x: 200, y: 300, width: 20, height: 5 }])");
     EXPECT_EQ(pixel(second, 219, 304), 0xFF00FF00u);
     EXPECT_EQ(pixel(second, 100, 50), 0xFFFF8001u) << "the rest stays";
@@ -66,8 +67,8 @@ TEST(XScreenCapture, DuplicatesTheLastRowAndColumnOfOddSizes) {
     window.fill(0, 0, 641, 481, 0x102030);
     window.fill(640, 100, 1, 1, 0xFF0000);
     window.fill(100, 480, 1, 1, 0x00FF00);
-    CapturedDisplay film;
-    const CapturedFrame first = film.next();
+    CapturedDisplay captured;
+    const CapturedFrame first = captured.next();
     ASSERT_EQ(std::pair(first.width, first.height), std::pair(642u, 482u));
     EXPECT_EQ(pixel(first, 639, 100), 0xFF102030u);
     EXPECT_EQ(pixel(first, 640, 100), 0xFFFF0000u);
@@ -76,7 +77,7 @@ TEST(XScreenCapture, DuplicatesTheLastRowAndColumnOfOddSizes) {
     EXPECT_EQ(pixel(first, 100, 481), 0xFF00FF00u);
 
     window.fill(640, 480, 1, 1, 0x0000FF);
-    const CapturedFrame second = film.next();
+    const CapturedFrame second = captured.next();
     EXPECT_EQ(base::debug(second.dirty_rects), "Some([DirtyRect { x: 640, y: 480, width: 2, height: 2 }])");
     for (const auto& [x, y] : {std::pair(640, 480), {641, 480}, {640, 481}, {641, 481}})
         EXPECT_EQ(pixel(second, x, y), 0xFF0000FFu);
@@ -95,14 +96,14 @@ TEST(XScreenCapture, ManySmallChangesAddUpToTheWholeImage) {
         }
     };
     draw(0, 0, 640, 480, 0x102030);
-    CapturedDisplay film;
+    CapturedDisplay captured;
     std::mt19937 random(3);
     std::deque<CapturedFrame> held;  // sometimes more frames than the capture keeps copies
     for (int i = 0; i < 60; ++i) {
         for (int parts = 0; parts <= i % 3; ++parts)
             draw(random() % 500, random() % 400, 1 + random() % 140, 1 + random() % 80, random() & 0xFFFFFF);
         do {
-            held.push_back(film.next());
+            held.push_back(captured.next());
         } while (*held.back().pixels != expected);
         while (held.size() > random() % 7) held.pop_front();
     }
@@ -110,7 +111,7 @@ TEST(XScreenCapture, ManySmallChangesAddUpToTheWholeImage) {
 
 TEST(XScreenCapture, DirtyRectsCoverEveryChange) {
     VirtualDisplay server;
-    CapturedDisplay film;
+    CapturedDisplay captured;
     std::jthread painter([](const std::stop_token& stop) {
         TestWindow window(640, 480);
         std::mt19937 random(5);
@@ -119,10 +120,10 @@ TEST(XScreenCapture, DirtyRectsCoverEveryChange) {
                         1 + random() % 40, random() & 0xFFFFFF);
         }
     });
-    CapturedFrame seen = film.next();
+    CapturedFrame seen = captured.next();
     Bytes followed = *seen.pixels;
     for (int i = 0; i < 60; ++i) {
-        CapturedFrame frame = film.next();
+        CapturedFrame frame = captured.next();
         const auto* changes = frame.changes_since(seen.pixels.get());
         if (!changes) followed = *frame.pixels;
         for (const DirtyRect& part : changes ? *changes : std::vector<DirtyRect>()) {
@@ -139,13 +140,13 @@ TEST(XScreenCapture, DirtyRectsCoverEveryChange) {
 TEST(XScreenCapture, SlowReaderMissesNoChange) {
     VirtualDisplay server;
     TestWindow window(640, 480);
-    const CapturedDisplay film;
-    film.next();
+    const CapturedDisplay captured;
+    captured.next();
     for (unsigned long colour = 1; colour <= 6; ++colour) {
         window.fill(static_cast<int>(colour), 0, 1, 1, colour);
     }
-    CapturedFrame last = film.next();
-    while (pixel(last, 6, 0) != 0xFF000006) last = film.next();
+    CapturedFrame last = captured.next();
+    while (pixel(last, 6, 0) != 0xFF000006) last = captured.next();
     for (std::uint32_t colour = 1; colour <= 6; ++colour) {
         EXPECT_EQ(pixel(last, colour, 0), 0xFF000000 | colour);
     }
@@ -183,10 +184,10 @@ TEST(XScreenCapture, DrawsThePointerOnRequest) {
     };
     point_at(100, 100);
     EXPECT_FALSE(drawn_at(CapturedDisplay(false).next(), 100, 100));
-    CapturedDisplay film(true);
-    EXPECT_TRUE(drawn_at(film.next(), 100, 100));
+    CapturedDisplay captured(true);
+    EXPECT_TRUE(drawn_at(captured.next(), 100, 100));
     point_at(638, 300);
-    const CapturedFrame moved = film.next();
+    const CapturedFrame moved = captured.next();
     EXPECT_FALSE(drawn_at(moved, 100, 100));
     EXPECT_TRUE(drawn_at(moved, 631, 300));
 }
@@ -194,24 +195,24 @@ TEST(XScreenCapture, DrawsThePointerOnRequest) {
 TEST(XScreenCapture, FollowsTheDisplaysSize) {
     VirtualDisplay server("1024x768x24");
     TestWindow window(1024, 768);
-    CapturedDisplay film;
-    film.next();
+    CapturedDisplay captured;
+    captured.next();
     testing::add_display_mode(640, 480);
     ASSERT_TRUE(XDisplayModes().set(XScreens().displays()->front().number,
                                     {.width = 640, .height = 480, .pixel_width = 640, .pixel_height = 480}));
-    CapturedFrame frame = film.next();
-    while (frame.width == 1024) frame = film.next();
+    CapturedFrame frame = captured.next();
+    while (frame.width == 1024) frame = captured.next();
     EXPECT_EQ(std::pair(frame.width, frame.height), std::pair(640u, 480u));
     window.fill(600, 400, 10, 10, 0x123456);
     // The server may redraw the old content first.
-    while (pixel(frame, 609, 409) != 0xFF123456u) frame = film.next();
+    while (pixel(frame, 609, 409) != 0xFF123456u) frame = captured.next();
 }
 
 TEST(XScreenCapture, SurvivesRepeatedModeSwitchesWhileTheScreenChanges) {
     VirtualDisplay server("1024x768x24");
     testing::add_display_mode(640, 480);
     const std::uint32_t display = XScreens().displays()->front().number;
-    CapturedDisplay film;
+    CapturedDisplay captured;
     TestWindow window(1024, 768);
     const std::jthread text([&](const std::stop_token& stop) {
         for (unsigned long line = 0; !stop.stop_requested(); ++line)
@@ -223,7 +224,7 @@ TEST(XScreenCapture, SurvivesRepeatedModeSwitchesWhileTheScreenChanges) {
         for (; switches < 60; ++switches) EXPECT_TRUE(XDisplayModes().set(display, modes[switches % 2]));
     });
     while (switches < 60) {
-        film.next();
+        captured.next();
         EXPECT_TRUE(XConnection::open()) << "simulates other connections of the session";
     }
 }
@@ -231,12 +232,12 @@ TEST(XScreenCapture, SurvivesRepeatedModeSwitchesWhileTheScreenChanges) {
 TEST(XScreenCapture, SurvivesADisplayThatIsBrieflyOff) {
     VirtualDisplay server("1024x768x24");
     TestWindow window(1024, 768);
-    CapturedDisplay film;
-    film.next();
+    CapturedDisplay captured;
+    captured.next();
     std::this_thread::sleep_for(2100ms);  // longer than the time after which a display counts as disconnected
     testing::blink_display();
     window.fill(600, 400, 10, 10, 0x123456);
-    while (pixel(film.next(), 609, 409) != 0xFF123456u) {
+    while (pixel(captured.next(), 609, 409) != 0xFF123456u) {
     }
 }
 
@@ -256,10 +257,10 @@ TEST(XScreens, CaptureAndInputAreNotPermittedOnWayland) {
 
 TEST(XScreenCapture, EndsWhenTheServerEnds) {
     VirtualDisplay server;
-    CapturedDisplay film;
-    film.next();
+    CapturedDisplay captured;
+    captured.next();
     server.end();
-    const auto frame = film.capture->next_frame(base::monotonic_now() + 5s);
+    const auto frame = captured.capture->next_frame(base::monotonic_now() + 5s);
     ASSERT_FALSE(frame);
     EXPECT_EQ(base::debug(frame.error()), "DeviceUnavailable { detail: \"the X server is gone\" }");
     EXPECT_FALSE(XScreens().permitted());

@@ -30,7 +30,9 @@ constexpr Duration kBootoutTimeout = 30s;
 /// hold it for a shorter time. The distinction matters, because the keeper's process may receive signals.
 constexpr Duration kLockTimeout = 100ms;
 constexpr std::string_view kReady = "ready";
-constexpr std::string_view kInTurn = "in-turn";
+/// Argument at login. If the agent is running on another desktop of the user, it stays there until that
+/// desktop is closed.
+constexpr std::string_view kWaitForOtherDesktop = "in-turn";
 
 using Arguments = std::span<const std::string>;
 
@@ -105,15 +107,15 @@ Outcome<std::string> start_keeper(const std::vector<std::string>& command) {
     auto keeper = base::ChildProcess::start(
         command, {.input = "/dev/null", .errors = "/dev/null", .pipe_output = true});
     if (!keeper) return fail(keeper.error().message());
-    const auto said = base::read_file(keeper->output(), 4096);
-    if (said && text_of(*said) == kReady) return {};
-    return fail(said ? std::string(text_of(*said)) : said.error().message());
+    const auto reply = base::read_file(keeper->output(), 4096);
+    if (reply && text_of(*reply) == kReady) return {};
+    return fail(reply ? std::string(text_of(*reply)) : reply.error().message());
 }
 
 /// Starts an agent, or restarts it if it is running. At login, the agent may already be running on another
 /// desktop of the same user. In this case, it moves to this desktop when the other one is closed.
 int bootstrap(Arguments arguments) {
-    const bool at_login = arguments.size() == 3 && arguments[2] == kInTurn;
+    const bool at_login = arguments.size() == 3 && arguments[2] == kWaitForOtherDesktop;
     if ((arguments.size() != 2 && !at_login) || arguments[0] != own_domain()) return kUsage;
     std::error_code error;
     const std::string property_list = std::filesystem::absolute(arguments[1], error).string();
@@ -123,16 +125,17 @@ int bootstrap(Arguments arguments) {
     const auto files = files_of(agent->label);
     if (!files) return fail_with("Bootstrap", kBootstrapFailed, "no folder for the agent's state");
 
-    const bool in_turn = at_login && state_of(*files).value_or("").find(kNoDesktop) == std::string::npos;
-    if (!in_turn) end_agent(*files);
+    const bool wait_for_other_desktop =
+        at_login && state_of(*files).value_or("").find(kNoDesktop) == std::string::npos;
+    if (!wait_for_other_desktop) end_agent(*files);
     std::vector<std::string> keep = {program, "keep", property_list};
-    if (in_turn) keep.emplace_back(kInTurn);
+    if (wait_for_other_desktop) keep.emplace_back(kWaitForOtherDesktop);
     if (const auto started = start_keeper(keep); !started) {
         return fail_with("Bootstrap", kBootstrapFailed, started.error());
     }
     if (at_login) return 0;
-    const auto entered =
-        run_at_login(agent->label, {program, "bootstrap", own_domain(), property_list, std::string(kInTurn)});
+    const auto entered = run_at_login(
+        agent->label, {program, "bootstrap", own_domain(), property_list, std::string(kWaitForOtherDesktop)});
     return entered ? 0 : fail_with("Bootstrap", kBootstrapFailed, entered.error().message());
 }
 
@@ -169,14 +172,14 @@ void report_ready() {
 /// The process that bootstrap starts. It detaches from the terminal, and prints kReady when the agent is
 /// running or waiting for another desktop to close.
 int keep(Arguments arguments) {
-    const bool in_turn = arguments.size() == 2 && arguments[1] == kInTurn;
-    if (arguments.size() != 1 && !in_turn) return kUsage;
+    const bool wait_for_other_desktop = arguments.size() == 2 && arguments[1] == kWaitForOtherDesktop;
+    if (arguments.size() != 1 && !wait_for_other_desktop) return kUsage;
     auto agent = LaunchAgent::read(arguments[0]);
     const auto files = agent ? files_of(agent->label) : std::nullopt;
     if (!files) return kUsage;
     // The timeout is needed because other processes hold the lock briefly to check the state.
     const auto lock = base::FileLock::acquire(files->lock, 1s);
-    if (!lock && !in_turn) {
+    if (!lock && !wait_for_other_desktop) {
         fmt::print("cannot lock {}: {}", files->lock.string(), base::debug(lock.error()));
         return kBootstrapFailed;
     }
@@ -187,9 +190,9 @@ int keep(Arguments arguments) {
         return 0;
     }
     report_ready();
-    const auto turn = wait_for_agent_lock(*files, [&] { return runs_at_login(agent->label); });
+    const auto next_lock = wait_for_agent_lock(*files, [&] { return runs_at_login(agent->label); });
     agent = LaunchAgent::read(arguments[0]);  // the agent may have been reinstalled in the meantime
-    if (turn && agent) keep_agent(*agent, *files, [] {});
+    if (next_lock && agent) keep_agent(*agent, *files, [] {});
     return 0;
 }
 
