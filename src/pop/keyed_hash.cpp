@@ -8,9 +8,9 @@ namespace {
 
 struct HashKey {
     HashKey() {
-        std::array<std::uint8_t, 16> drawn{};
-        crypto::fill_random(drawn);
-        base::ByteReader reader(drawn);
+        std::array<std::uint8_t, 16> random{};
+        crypto::fill_random(random);
+        base::ByteReader reader(random);
         first = reader.u64();
         second = reader.u64();
     }

@@ -10,7 +10,7 @@ namespace quillomar::testing {
 /// lost.
 class BulkDownload {
  public:
-    BulkDownload(Duration round_trip, Instant now) : round_trip_(round_trip), relieved_at_(now) {}
+    BulkDownload(Duration round_trip, Instant now) : round_trip_(round_trip), slowed_down_at_(now) {}
 
     /// Sends all data that the acknowledgements up to now allow.
     void run(Bottleneck& bottleneck, Instant now) {
@@ -18,8 +18,8 @@ class BulkDownload {
             if (in_flight_.top().arrived) {
                 ++arrived_;
                 window_ += window_ < slow_start_until_ ? 1 : 1 / window_;
-            } else if (in_flight_.top().at - relieved_at_ > 2 * round_trip_) {
-                relieved_at_ = in_flight_.top().at;
+            } else if (in_flight_.top().at - slowed_down_at_ > 2 * round_trip_) {
+                slowed_down_at_ = in_flight_.top().at;
                 slow_start_until_ = window_ = std::max(window_ * 0.7, 2.0);
             }
         }
@@ -40,7 +40,7 @@ class BulkDownload {
     };
 
     Duration round_trip_;
-    Instant relieved_at_;
+    Instant slowed_down_at_;
     double window_ = 10;
     double slow_start_until_ = 1e9;
     std::uint64_t arrived_ = 0;

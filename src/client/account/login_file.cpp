@@ -23,7 +23,7 @@ using std::filesystem::path;
 constexpr std::uint32_t kWrittenVersion = 2;
 constexpr std::size_t kMaxFileSize = 1 << 20;
 constexpr int kKeyAttempts = 50;
-constexpr Duration kKeyPause = 2ms;
+constexpr Duration kKeyRetryInterval = 2ms;
 
 struct EnvelopeVersion {
     std::uint32_t version;
@@ -71,7 +71,7 @@ AccountResult<std::optional<Secret32>> existing_session_key(const path& key_path
     if (verified_absent(key_path)) return std::nullopt;
     AccountResult<Secret32> key = read_key(key_path);
     for (int attempt = 1; attempt < kKeyAttempts && !key; ++attempt) {
-        std::this_thread::sleep_for(kKeyPause);
+        std::this_thread::sleep_for(kKeyRetryInterval);
         key = read_key(key_path);
     }
     if (!key) return fail(key.error());
@@ -144,13 +144,13 @@ std::optional<std::uint32_t> stored_version(const path& login_path) {
 std::expected<std::optional<StoredSession>, UnreadableSession> read_stored_session_versioned(
     const path& login_path) {
     const auto damaged = [](std::string text) { return fail(UnreadableSession{std::move(text), true}); };
-    const auto unread = [](std::string text) { return fail(UnreadableSession{std::move(text), false}); };
+    const auto unreadable = [](std::string text) { return fail(UnreadableSession{std::move(text), false}); };
 
     const auto text = base::read_text_file(login_path, kMaxFileSize);
     if (!text && text.error().kind() == base::IoErrorKind::NotFound) return std::nullopt;
     if (!text && text.error().kind() == base::IoErrorKind::InvalidData)
         return damaged("envelope: " + text.error().message());
-    if (!text) return unread("read: " + text.error().message());
+    if (!text) return unreadable("read: " + text.error().message());
     const auto version = base::read_json<EnvelopeVersion>(*text);
     if (!version) return damaged("envelope: " + version.error());
     if (version->version != 1 && version->version != kWrittenVersion) {

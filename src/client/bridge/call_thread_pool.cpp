@@ -17,7 +17,7 @@ CallThreadPool& CallThreadPool::instance() {
 
 Outcome<base::IoError> CallThreadPool::run(Work work) {
     {
-        const std::lock_guard lock(free_lock_);
+        const std::lock_guard lock(pool_lock_);
         if (waiting_.size() < idle_) {
             waiting_.push_back(std::move(work));
             arrival_.notify_one();
@@ -33,7 +33,7 @@ Outcome<base::IoError> CallThreadPool::run(Work work) {
 }
 
 void CallThreadPool::work_on() {
-    std::unique_lock lock(free_lock_);
+    std::unique_lock lock(pool_lock_);
     while (true) {
         ++idle_;
         arrival_.wait_until(lock, base::monotonic_now() + kTimeout, [this] { return !waiting_.empty(); });

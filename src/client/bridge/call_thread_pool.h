@@ -32,7 +32,7 @@ class CallThreadPool {
     void work_on();
     void run_ordered();
 
-    std::mutex free_lock_;
+    std::mutex pool_lock_;
     std::condition_variable arrival_;  ///< wakes a single thread, because calls are frequent
     std::deque<Work> waiting_;         ///< at most as many as there are idle threads
     std::size_t idle_ = 0;

@@ -39,11 +39,11 @@ std::uint16_t long_edge_within(codec::Size display, codec::Size shape) {
 /// are unknown until the host has answered, so it first assumes a 16:9 display.
 Outcome<transport::ConnectError> start_session(client::Session& session, const ConnectParams& params,
                                                Duration timeout) {
-    constexpr codec::Size kUsualShape{7680, 4320};
+    constexpr codec::Size kDefaultShape{7680, 4320};
     const codec::Size display{display_length(params.preferred_width, 1920),
                               display_length(params.preferred_height, 1080)};
     const bool limited = params.preferred_width || params.preferred_height;
-    if (limited) session.limit_initial_video_size(long_edge_within(display, kUsualShape));
+    if (limited) session.limit_initial_video_size(long_edge_within(display, kDefaultShape));
     TRY(const protocol::AckBody answer,
         session.start_data_plane(display.width, display.height, current_host_floor_policy(), timeout));
     const std::uint32_t long_edge = long_edge_within(display, {answer.width, answer.height});

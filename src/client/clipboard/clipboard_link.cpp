@@ -93,7 +93,7 @@ void ClipboardLink::on_payload(ByteView payload, Instant now) {
 
 /// Returns the reason why an unchunked text must be ignored, or std::nullopt if it is acceptable. Unchunked
 /// texts aren't numbered, so one that arrives late could replace a newer one.
-std::optional<std::string> ClipboardLink::why_no_whole_text() const {
+std::optional<std::string> ClipboardLink::reason_to_ignore_whole_text() const {
     if (!host_capabilities_) return "single-frame text before the host stated its capabilities";
     if (*host_capabilities_ & protocol::HostInfoBody::kChunkedClipboard)
         return "single-frame text from a host that orders transfers";
@@ -102,7 +102,7 @@ std::optional<std::string> ClipboardLink::why_no_whole_text() const {
 }
 
 void ClipboardLink::take(const ClipboardPayload& whole) {
-    if (auto reason = why_no_whole_text()) return record_drop(*std::move(reason));
+    if (auto reason = reason_to_ignore_whole_text()) return record_drop(*std::move(reason));
     auto text = whole.text();
     if (!text) return record_drop(base::debug(text.error()));
     received_text_ = *std::move(text);

@@ -114,9 +114,8 @@ bool merge_fed_pins(FedPins& pins, const FedPins& others) {
 
 std::optional<crypto::Secret32> fed_pin_mac_key(const transport::ConnectionSigner& signer) {
     using Derived = std::optional<std::pair<crypto::Ed25519PublicKey, crypto::Secret32>>;
-    static auto& last =
-        // cached, because a custody may ask the user for each signature
-        base::make_leaked<base::Guarded<Derived>>();
+    // Cached, because a custody may ask the user to confirm each signature.
+    static auto& last = base::make_leaked<base::Guarded<Derived>>();
     const auto public_key = signer.public_key();
     if (const auto known = last.get(); known && known->first == public_key) return known->second;
     const auto signature = signer.sign(bytes_of(kSignedLabel));

@@ -38,7 +38,7 @@ struct ManifestHostFloorFields {
     JSON_RECORD(ManifestHostFloorFields, latest, min_supported_host, or_default(min_supported_host_enforce))
 };
 
-base::Guarded<HostFloorState>& state_of_process() {
+base::Guarded<HostFloorState>& process_floor_state() {
     static auto& state = base::make_leaked<base::Guarded<HostFloorState>>();
     return state;
 }
@@ -48,7 +48,7 @@ HostFloorState merged(const HostFloorState& one, const HostFloorState& other) {
 }
 
 HostFloorState raise_in_process(const HostFloorState& state) {
-    return state_of_process().change(
+    return process_floor_state().change(
         [&](HostFloorState& current) { return current = merged(current, state); });
 }
 

@@ -12,7 +12,7 @@ using transport::diagnostic_event;
 
 namespace {
 
-constexpr Duration kForDirectAnswer = 300ms;
+constexpr Duration kRelayDelay = 300ms;
 
 }  // namespace
 
@@ -23,7 +23,7 @@ BackgroundRelayConnection::BackgroundRelayConnection(ConnectionAttempt& direct,
     direct.first_answered = attempt_.first_answered =
         std::make_shared<std::atomic<const ConnectionAttempt*>>();
     auto open = [this, tcp_relay, region,
-                 begin = base::monotonic_now() + kForDirectAnswer](const std::stop_token& stop) {
+                 begin = base::monotonic_now() + kRelayDelay](const std::stop_token& stop) {
         (void)base::sleep_until(begin, direct_ended_.get_token());
         if (!stop.stop_requested() && !attempt_.other_path_answered_first())
             result_ = attach_to_relay(attempt_, tcp_relay, region, stop);

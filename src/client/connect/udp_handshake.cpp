@@ -70,7 +70,7 @@ class Attempt : public transport::UdpFrameTransport {
     }
 
     std::expected<DrainedFrame, ConnectError> recv_frame_for_handshake_drain(Instant deadline) override {
-        if (host_auth_came_ && early_finished_) return *std::exchange(early_finished_, std::nullopt);
+        if (host_auth_received_ && early_finished_) return *std::exchange(early_finished_, std::nullopt);
         auto arrived = receive(deadline);
         if (!arrived && denial_ && !attempt_.other_path_answered_first()) {
             timed_out_ = false;
@@ -117,8 +117,8 @@ class Attempt : public transport::UdpFrameTransport {
             return transport::Stray{};
         if (type == PayloadType::HsFinished && !protocol::is_finished_v2(frame->payload, nonce_))
             return transport::Stray{};
-        if (type == PayloadType::HsHostAuth) host_auth_came_ = true;
-        if (type != PayloadType::HsFinished || host_auth_came_) return received;
+        if (type == PayloadType::HsHostAuth) host_auth_received_ = true;
+        if (type != PayloadType::HsFinished || host_auth_received_) return received;
         early_finished_ = *frame;
         return transport::Stray{};
     }
@@ -171,7 +171,7 @@ class Attempt : public transport::UdpFrameTransport {
     std::optional<protocol::Frame> denial_;  ///< returned if no other answer arrives
     bool answered_ = false;
     bool timed_out_ = false;
-    bool host_auth_came_ = false;
+    bool host_auth_received_ = false;
     std::optional<protocol::Frame> early_finished_;  ///< arrived before the message that precedes it
 };
 

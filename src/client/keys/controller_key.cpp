@@ -14,10 +14,10 @@ constexpr std::string_view kIosEnclaveBackend = "ios_secure_enclave_sealed";
 
 std::string key_id(std::string_view label) {
     constexpr std::size_t kMaxLabelLength = 48;
-    constexpr std::string_view kKept = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_-";
+    constexpr std::string_view kAllowed = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_-";
     std::string id;
     std::ranges::copy_if(label, std::back_inserter(id),
-                         [&](char c) { return kKept.find(c) != std::string_view::npos; });
+                         [&](char c) { return kAllowed.find(c) != std::string_view::npos; });
     id.resize(std::min(id.size(), kMaxLabelLength));
     if (id.empty()) id = "controller";
     std::array<std::uint8_t, 16> random;

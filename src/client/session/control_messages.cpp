@@ -16,7 +16,7 @@ using transport::ConnectError;
 using transport::diagnostic_event;
 
 constexpr std::string_view kKeepalive = "quillomar-uplink-keepalive-v1";
-constexpr Duration kLatestEcho = 5s;
+constexpr Duration kMaxEchoDelay = 5s;
 
 }  // namespace
 
@@ -71,7 +71,7 @@ void ControlMessages::on_ping(ByteView payload, Instant now) {
     const Duration since_keepalive = now - last_keepalive_at_;
     // Hosts answer several times. Only the first answer counts.
     if (text_of(payload) == kKeepalive && std::exchange(echo_awaited_, false) &&
-        since_keepalive <= kLatestEcho) {
+        since_keepalive <= kMaxEchoDelay) {
         take_round_trip(since_keepalive);
     }
     state_->inbound.change([&](SessionInboundState& state) { state.last_ping_payload = to_bytes(payload); });

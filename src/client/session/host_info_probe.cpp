@@ -35,9 +35,9 @@ Outcome<transport::ConnectError> HostInfoProbe::request(const OutboundArbiter& o
 
 std::optional<HostReportStatus> HostInfoProbe::status(Instant now) const {
     if (replied_) return info_ ? HostReportStatus::Reported : HostReportStatus::Malformed;
-    const bool had_its_chance =
+    const bool had_enough_time =
         ping_answered_at_ && requests_ >= kMinRequests && now - *ping_answered_at_ >= kMinTimeout;
-    return had_its_chance ? std::optional(HostReportStatus::Unreported) : std::nullopt;
+    return had_enough_time ? std::optional(HostReportStatus::Unreported) : std::nullopt;
 }
 
 }  // namespace quillomar::client

@@ -22,7 +22,7 @@ constexpr Duration kFirstKeepaliveAfter = 1s;  // its echo is used to measure th
 constexpr Duration kStallEvery = 1s;
 constexpr Duration kAssumedRoundTrip = 100ms;
 constexpr std::size_t kRetransmitAtOnce = 8;
-constexpr Duration kGoodbyeTime = 500ms;
+constexpr Duration kFlushTimeout = 500ms;
 
 }  // namespace
 
@@ -58,7 +58,7 @@ SessionIoOwner::~SessionIoOwner() {
     setup_.state->files->end_session();
     setup_.jobs->close();
     // Queued messages are sent first, unless the stream is blocked.
-    if (!setup_.outbound.finish(base::monotonic_now() + kGoodbyeTime)) setup_.transport->shut_down();
+    if (!setup_.outbound.finish(base::monotonic_now() + kFlushTimeout)) setup_.transport->shut_down();
 }
 
 void SessionIoOwner::run() {

@@ -11,7 +11,7 @@ namespace {
 
 using std::filesystem::path;
 
-bool is_there(const path& file) {
+bool file_exists(const path& file) {
     std::error_code unknown;
     return std::filesystem::exists(file, unknown);
 }
@@ -60,7 +60,7 @@ TrustState replaced_state_of(const std::string& account_id) {
 std::expected<path, transport::IdentityError> use_account_keys(const std::string& account_id) {
     AccountKeyFiles files{account_id, AccountKeyFiles::suffix_of(account_id)};
     bool is_new = false;
-    if (!is_there(trust_state_path(files.suffix))) {
+    if (!file_exists(trust_state_path(files.suffix))) {
         const auto first = read_trust_state(trust_state_path(""));
         // If a damaged state doesn't name its account, it becomes the state of the account that replaces it.
         const std::string owner =

@@ -10,7 +10,7 @@ namespace {
 
 using namespace decode_result;
 
-constexpr std::uint32_t kSilentFrames = 90;
+constexpr std::uint32_t kMaxFramesWithoutOutput = 90;
 /// A decoder that fails with this many keyframes in a row is replaced. libvpx loses a buffer with each frame
 /// that it rejects, until none is left.
 constexpr std::uint32_t kMaxFailedKeyframes = 3;
@@ -75,7 +75,7 @@ bool DecodeWorker::prepare_for(const protocol::AssembledVideoFrame& frame, Insta
         fall_back_to_vp9(now);
         return false;
     }
-    if (never_produced_output() && fed_ >= kSilentFrames) {
+    if (never_produced_output() && fed_ >= kMaxFramesWithoutOutput) {
         report(CodecUnusable{"no picture within budget", codec_});
         fall_back_to_vp9(now);
         return false;

@@ -7,9 +7,9 @@ namespace {
 
 constexpr std::size_t kMaxFrames = 360;
 constexpr std::size_t kMaxBytes = 48 << 20;
-constexpr Duration kMaxGap = 200ms;  // or twice the round trip, if that is longer
+constexpr Duration kGapTimeout = 200ms;  // or twice the round trip, if that is longer
 constexpr Duration kMaxWait = 6s;
-constexpr std::uint64_t kWidestGap = 4096;
+constexpr std::uint64_t kMaxFramesInGap = 4096;
 
 }  // namespace
 
@@ -47,7 +47,7 @@ GateOutcome ReferenceOrderGate::poll(Instant now, const std::vector<std::uint64_
     } else if (!gap_since_) {
         gap_since_ = now;
     }
-    const bool gap_stays = gap_since_ && now - *gap_since_ >= std::max(kMaxGap, 2 * round_trip);
+    const bool gap_stays = gap_since_ && now - *gap_since_ >= std::max(kGapTimeout, 2 * round_trip);
     return gap_stays || holds_too_much(now) ? give_up_now() : GateOutcome{};
 }
 
@@ -93,7 +93,7 @@ bool ReferenceOrderGate::gap_is_filling(const std::vector<std::uint64_t>& in_pro
         return true;
     }
     const std::uint64_t next = last_released_ ? *last_released_ + 1 : first;
-    if (first - next > kWidestGap) return false;
+    if (first - next > kMaxFramesInGap) return false;
     const auto missing = std::lower_bound(in_progress.begin(), in_progress.end(), next);
     return missing != in_progress.end() && *missing < first;
 }

@@ -39,7 +39,7 @@ void AdmissionVerdicts::apply(const AdmissionResult& result, AdmissionQueries& q
     if (!result.trust_status) log_failed_fetch(request, result.trust_status.error(), now);
 
     const bool late = now >= query->deadline;
-    const auto leave = [&] {
+    const auto log_unchanged = [&] {
         if (late) {
             refused_log.line("admission cid={} from {} settled past its deadline; nothing published ({})\n",
                              cid, from, reason);
@@ -56,10 +56,10 @@ void AdmissionVerdicts::apply(const AdmissionResult& result, AdmissionQueries& q
     if (verdict == AdmissionClass::Denied) {
         denials_.record(connection_id, now);
         queries.record_denial(connection_id);
-        return published ? remove("signer denied") : leave();
+        return published ? remove("signer denied") : log_unchanged();
     }
     if (verdict == AdmissionClass::Unsettled) {
-        return published && !admitted_lately(connection_id, now) ? remove(kStale) : leave();
+        return published && !admitted_lately(connection_id, now) ? remove(kStale) : log_unchanged();
     }
     if (queries.superseded(connection_id, result.number)) {
         refused_log.line(
@@ -67,7 +67,7 @@ void AdmissionVerdicts::apply(const AdmissionResult& result, AdmissionQueries& q
             "authenticated denial (deny wins)\n",
             cid, from, result.number);
     } else if (late) {
-        leave();
+        log_unchanged();
     } else if (!result.trust_status) {
         refused_log.line("admission cid={} from {} admitted but trust facts unavailable; nothing published\n",
                          cid, from);
@@ -135,8 +135,8 @@ bool AdmissionVerdicts::admitted_lately(std::uint64_t connection_id, Instant now
 }
 
 void AdmissionVerdicts::sweep(HostPublisher& hosts, Instant now) {
-    if (now - swept_ < kSweepInterval) return;
-    swept_ = now;
+    if (now - last_sweep_ < kSweepInterval) return;
+    last_sweep_ = now;
     std::erase_if(answers_, [now_ms = base::unix_time_ms()](const auto& answer) {
         return answer.second.expires_at_ms <= now_ms;
     });

@@ -20,7 +20,7 @@ struct AdmissionResult {
 /// earlier. Without a valid answer, a host remains published for 10 minutes after its last admission.
 class AdmissionVerdicts {
  public:
-    explicit AdmissionVerdicts(Instant now) : swept_(now) {}
+    explicit AdmissionVerdicts(Instant now) : last_sweep_(now) {}
 
     void apply(const AdmissionResult& result, AdmissionQueries& queries, HostPublisher& hosts, Instant now);
     /// Publishes a host that registers again, if the last answer about it is still valid. Returns false if a
@@ -50,7 +50,7 @@ class AdmissionVerdicts {
     // answers with which the hosts were admitted
     std::unordered_map<std::uint64_t, Answer, KeyedHash> answers_;
     RecentEvents<std::uint64_t> fetch_failures_{60s, 4096};  // failures that were logged already
-    Instant swept_;
+    Instant last_sweep_;
 };
 
 }  // namespace quillomar::pop

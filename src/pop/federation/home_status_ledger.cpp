@@ -60,8 +60,8 @@ bool HomeStatusLedger::vetoes_federation(const std::string& region, const std::s
 }
 
 bool HomeStatusLedger::make_room(Instant now) {
-    if (now - swept_ < kSweepInterval) return false;
-    swept_ = now;
+    if (now - last_sweep_ < kSweepInterval) return false;
+    last_sweep_ = now;
     return std::erase_if(entries_, [&](const auto& entry) { return entry.second.retained_until <= now; }) > 0;
 }
 

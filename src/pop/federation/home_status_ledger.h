@@ -86,7 +86,7 @@ class HomeStatusLedger {
 
     mutable std::mutex entries_lock_;
     Entries entries_;
-    Instant swept_{};
+    Instant last_sweep_{};
 };
 
 }  // namespace quillomar::pop

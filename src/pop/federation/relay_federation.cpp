@@ -119,7 +119,7 @@ bool RelayFederation::take_delta(ByteView datagram, const base::SocketAddress& s
     }
     const protocol::PeerRecord* known = registry_.get(record->host_public_key);
     const bool is_new = !known || *known != *record;
-    TokenBucket& checks = known ? sender->second.of_known_hosts : sender->second.of_new_hosts;
+    TokenBucket& checks = known ? sender->second.known_hosts : sender->second.new_hosts;
     if (is_new && !checks.take(now)) {
         refused_log.line("federation delta from {} dropped: rate_limited\n", source.text());
         return true;
@@ -230,8 +230,8 @@ void RelayFederation::host_left(std::uint64_t connection_id, const crypto::Ed255
 
 void RelayFederation::housekeeping(Instant now) {
     snapshot_.send(socket_, registry_, settings_.peers);
-    if (now - swept_ < kSweepInterval) return;
-    swept_ = now;
+    if (now - last_sweep_ < kSweepInterval) return;
+    last_sweep_ = now;
     registry_.prune_expired(now);
     hosts_.sweep(now);
 }

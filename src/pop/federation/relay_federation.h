@@ -62,7 +62,7 @@ class RelayFederation final : public Federation {
         std::string region;
         // Limits how many host signatures are verified for this relay. A flood of forged hosts doesn't block
         // the known ones.
-        TokenBucket of_known_hosts, of_new_hosts;
+        TokenBucket known_hosts, new_hosts;
     };
 
     // Used only by the control loop
@@ -74,7 +74,7 @@ class RelayFederation final : public Federation {
     RecentEvents<std::pair<std::uint64_t, protocol::Nonce32>> seen_requests_{300s, 65536};
     /// prevents that one address uses all streams of a tunnel
     base::PerKeyRateLimiter<base::IpAddress> attempts_{20};
-    Instant swept_{};
+    Instant last_sweep_{};
 
     // Shared with the tunnels
     FedHosts hosts_;

@@ -40,7 +40,7 @@ class TunnelConnection {
         while (!stop.stop_requested()) {
             bool more = take_commands();
             more |= read();
-            if (now_ - checked_ >= kCheckInterval) check_timers();
+            if (now_ - last_check_ >= kCheckInterval) check_timers();
             more |= tls_.carries_home_status() && demux_.send_home_status(now_);
             write();
             if (failed_) return TunnelEnd::Failure;
@@ -104,7 +104,7 @@ class TunnelConnection {
     }
 
     void check_timers() {
-        checked_ = now_;
+        last_check_ = now_;
         streams_.check_timers(now_);
         handle_events();
         legs_.check_timers(now_);
@@ -114,7 +114,7 @@ class TunnelConnection {
     void wait(bool more_to_do) {
         const bool busy = streams_.is_busy();  // in this case, only the peer can make progress, by reading
         poller_.watch(tls_.fd(), kTunnelToken, !busy, !outgoing_.empty());
-        const auto ready = poller_.wait(more_to_do && !busy ? now_ : checked_ + kCheckInterval);
+        const auto ready = poller_.wait(more_to_do && !busy ? now_ : last_check_ + kCheckInterval);
         now_ = base::monotonic_now();
         for (const auto& event : ready) {
             if (event.token == kWakerToken) waker_->clear();
@@ -123,7 +123,7 @@ class TunnelConnection {
     }
 
     Instant now_ = base::monotonic_now();
-    Instant checked_ = now_;
+    Instant last_check_ = now_;
     TlsStream tls_;
     const FederationTables& tables_;
     const std::shared_ptr<base::Waker> waker_ = std::make_shared<base::Waker>();

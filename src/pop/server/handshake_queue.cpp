@@ -5,7 +5,7 @@
 namespace quillomar::pop {
 namespace {
 
-constexpr Duration kRemembered = 30s;
+constexpr Duration kTurnLifetime = 30s;
 constexpr Duration kMaxRetryInterval = 1s;  // waiting controllers repeat their ClientHello more often
 constexpr std::size_t kMaxTurns = 16;
 
@@ -18,7 +18,7 @@ void HandshakeQueue::wait(const base::IpAddress& address, Instant now) {
 void HandshakeQueue::take(const base::IpAddress& address, Instant now) {
     const base::IpAddress own = address.subscriber();
     std::erase_if(turns_,
-                  [&](const Turn& turn) { return turn.address == own || now - turn.time > kRemembered; });
+                  [&](const Turn& turn) { return turn.address == own || now - turn.time > kTurnLifetime; });
     if (turns_.size() >= kMaxTurns) turns_.erase(turns_.begin());
     turns_.push_back({own, now});
 }
@@ -29,7 +29,7 @@ bool HandshakeQueue::must_wait(const base::IpAddress& address, Instant now) cons
 
 bool HandshakeQueue::had_recent_turn(const base::IpAddress& address, Instant now) const {
     return std::ranges::any_of(turns_, [&, own = address.subscriber()](const Turn& turn) {
-        return turn.address == own && now - turn.time <= kRemembered;
+        return turn.address == own && now - turn.time <= kTurnLifetime;
     });
 }
 

@@ -41,7 +41,7 @@ bool ArrivalRate::should_wait_for_more(std::size_t datagrams, Instant now) {
     constexpr std::size_t kEnough = 64;     // larger batches aren't cheaper per datagram
     counted_ += datagrams;
     if (now - window_start_ >= kWindow) {
-        dense_ = counted_ * kGathering >= kWorthwhile * (now - window_start_);
+        dense_ = counted_ * kGatherTime >= kWorthwhile * (now - window_start_);
         window_start_ = now;
         counted_ = 0;
     }
@@ -59,7 +59,7 @@ Outcome<std::string> ReceiveLoop::run(const Shutdown& end) {
         if (received_.size() > 0) serve_batch(received_.size(), now);
         if (received_.size() == kBatch) continue;
         if (arrival_rate_.should_wait_for_more(received_.size(), now)) {
-            std::this_thread::sleep_until(now + ArrivalRate::kGathering);
+            std::this_thread::sleep_until(now + ArrivalRate::kGatherTime);
         } else if (const auto ready = base::wait_for_input({parts_.socket.fd(), end.fd()}, std::nullopt);
                    !ready) {
             return fail("recv_from: " + ready.error().message());

@@ -48,7 +48,7 @@ namespace quillomar::pop {
 /// iteration costs the system as much as forwarding a datagram.
 class ArrivalRate {
  public:
-    static constexpr Duration kGathering = 1ms;  ///< too short to be noticeable
+    static constexpr Duration kGatherTime = 1ms;  ///< too short to be noticeable
 
     /// Counts the datagrams that have just arrived. Returns true if the loop should wait for more.
     bool should_wait_for_more(std::size_t datagrams, Instant now);

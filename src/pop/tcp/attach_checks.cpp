@@ -30,7 +30,7 @@ bool AttachChecks::names_this_relay(const protocol::TcpAttachChallengeRequest& l
 std::expected<IssuedChallenge, std::string> AttachChecks::check_challenge_request(
     const protocol::Frame& frame, const base::IpAddress& source, Instant now) {
     const auto request = protocol::decode_tcp_attach_chreq_v1(frame.payload);
-    if (!request) return fail(": bad challenge request: " + request.error().words);
+    if (!request) return fail(": bad challenge request: " + request.error().detail);
     const std::uint64_t cid = request->connection_id;
     if (cid != frame.connection_id) return fail(std::string(" chreq cid mismatch"));
     if (!is_known_role(request->role)) {
@@ -50,7 +50,7 @@ std::expected<AcceptedAttach, std::string> AttachChecks::check_attach(
     const protocol::Frame& frame, const base::IpAddress& source,
     const std::optional<IssuedChallenge>& challenge, Instant now) {
     auto attach = protocol::decode_tcp_attach(frame.payload);
-    if (!attach) return fail(": bad attach payload: " + attach.error().words);
+    if (!attach) return fail(": bad attach payload: " + attach.error().detail);
     const std::uint64_t cid = attach->connection_id;
     if (cid != frame.connection_id) return fail(std::string(" cid mismatch"));
     if (!is_known_role(attach->role)) return refuse(cid, "bad role {}", base::printable(attach->role));

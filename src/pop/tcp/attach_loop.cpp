@@ -81,7 +81,7 @@ void AttachLoop::run(const std::stop_token& stop) {
             if (event.token == kListenerToken) accept(now);
             if (event.token >= kFirstToken) read(event.token, now);
         }
-        if (now - checked_ >= kCheckInterval) check_timers(now);
+        if (now - last_check_ >= kCheckInterval) check_timers(now);
     }
 }
 
@@ -146,7 +146,7 @@ void AttachLoop::remove(std::uint64_t token) {
 }
 
 void AttachLoop::check_timers(Instant now) {
-    checked_ = now;
+    last_check_ = now;
     std::vector<std::uint64_t> late;
     for (const auto& [token, connection] : attaching_) {
         if (now >= connection.deadline) late.push_back(token);
@@ -156,8 +156,8 @@ void AttachLoop::check_timers(Instant now) {
         refused_log.line("tcp relay attach rejected{}\n", unread(connection, connection.reader.late()));
         remove(token);
     }
-    if (now - expired_ < kExpiryCheckInterval) return;
-    expired_ = now;
+    if (now - last_expiry_check_ < kExpiryCheckInterval) return;
+    last_expiry_check_ = now;
     dependencies_.pending.expire(now);
 }
 

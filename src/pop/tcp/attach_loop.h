@@ -73,8 +73,8 @@ class AttachLoop {
     std::map<std::uint64_t, Attaching> attaching_;  // oldest first
     std::uint64_t next_token_;
     Instant accept_again_;
-    Instant checked_;
-    Instant expired_;
+    Instant last_check_;
+    Instant last_expiry_check_;
 };
 
 }  // namespace quillomar::pop

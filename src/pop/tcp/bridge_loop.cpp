@@ -23,10 +23,10 @@ void BridgeLoop::join(PendingPair pair) {
 void BridgeLoop::run(const std::stop_token& stop) {
     const std::stop_callback wake(stop, [this] { waker_->wake(); });
     while (!stop.stop_requested()) {
-        const auto events = poller_.wait(checked_ + time_to_check());
+        const auto events = poller_.wait(last_check_ + time_to_check());
         const Instant now = base::monotonic_now();
         for (const base::Poller::Ready& event : events) ready(event, now);
-        if (now - checked_ >= time_to_check()) check_timers(now);
+        if (now - last_check_ >= time_to_check()) check_timers(now);
     }
 }
 
@@ -73,14 +73,14 @@ BridgeLoop::Sessions::iterator BridgeLoop::end(Sessions::iterator session) {
 }
 
 void BridgeLoop::check_timers(Instant now) {
-    checked_ = now;
+    last_check_ = now;
     for (auto next = pairings_.begin(); next != pairings_.end();) {
         const auto pairing = next++;  // follow() may remove the pairing
         follow(pairing->first, pairing->second.check_timers(now), now);
     }
 
-    if (now - sessions_checked_ < kSessionCheckInterval) return;
-    sessions_checked_ = now;
+    if (now - last_session_check_ < kSessionCheckInterval) return;
+    last_session_check_ = now;
     for (auto session = sessions_.begin(); session != sessions_.end();) {
         session->second.check_timers(now);
         session = session->second.over() ? end(session) : std::next(session);

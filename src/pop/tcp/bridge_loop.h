@@ -40,8 +40,8 @@ class BridgeLoop {
     std::uint64_t next_token_ = 2;
     std::unordered_map<std::uint64_t, Pairing> pairings_;
     Sessions sessions_;
-    Instant checked_ = base::monotonic_now();
-    Instant sessions_checked_ = checked_;
+    Instant last_check_ = base::monotonic_now();
+    Instant last_session_check_ = last_check_;
 };
 
 }  // namespace quillomar::pop

@@ -6,7 +6,7 @@
 namespace quillomar::pop {
 namespace {
 
-constexpr Duration kLeaveTimeout = 5s;
+constexpr Duration kCloseTimeout = 5s;
 
 }  // namespace
 
@@ -16,7 +16,8 @@ RelaySession::RelaySession(JoinedLegs legs, std::uint64_t token, const BridgeCon
       token_(token),
       poller_(poller),
       buffer_(buffer),
-      account_(context, legs_.connection_id, legs_.controller, legs_.host.socket(), legs_.client.socket()) {}
+      accounting_(context, legs_.connection_id, legs_.controller, legs_.host.socket(),
+                  legs_.client.socket()) {}
 
 RelaySession::~RelaySession() {
     for (const LegStream* leg : {&legs_.host, &legs_.client}) poller_.forget(leg->socket().fd());
@@ -32,22 +33,22 @@ void RelaySession::ready(Side side, const base::Poller::Ready& event, Instant no
 void RelaySession::check_timers(Instant now) {
     for (const Side side : {Side::Host, Side::Client}) {
         if (!leg(side).stalled(now)) continue;
-        if (!closed_first_) leave(side, "the peer takes nothing", now);
+        if (!closed_first_) close_leg(side, "the peer accepts no data", now);
         over_ = true;
     }
-    if (notified_at_ && now - *notified_at_ >= kLeaveTimeout) over_ = true;
+    if (notified_at_ && now - *notified_at_ >= kCloseTimeout) over_ = true;
 }
 
 void RelaySession::copy(Side from, Instant now) {
     const auto copied = copy_records(leg(from), leg(other_side(from)), buffer_, now, [&](ByteView frame) {
         if (ends_at_relay(frame, from, legs_.connection_id)) return RecordAction::Drop;
-        account_.passed(from, frame.size());
+        accounting_.passed(from, frame.size());
         return RecordAction::Pass;
     });
-    if (!copied) leave(from, copied.error(), now);
+    if (!copied) close_leg(from, copied.error(), now);
 }
 
-void RelaySession::leave(Side side, std::string_view reason, Instant now) {
+void RelaySession::close_leg(Side side, std::string_view reason, Instant now) {
     granted_log.line("tcp relay cid={} stream closed: {}\n", protocol::cid_text(legs_.connection_id), reason);
     closed_first_ = side;
     poller_.forget(leg(side).socket().fd());

@@ -24,7 +24,7 @@ class RelaySession {
  private:
     LegStream& leg(Side side) { return side == Side::Host ? legs_.host : legs_.client; }
     void copy(Side from, Instant now);
-    void leave(Side side, std::string_view reason, Instant now);
+    void close_leg(Side side, std::string_view reason, Instant now);
     void drain_and_close(Side side, const base::Poller::Ready& event, Instant now);
     void watch();
 
@@ -32,7 +32,7 @@ class RelaySession {
     const std::uint64_t token_;
     base::Poller& poller_;
     const std::span<std::uint8_t> buffer_;  // buffer of the loop
-    SessionAccounting account_;
+    SessionAccounting accounting_;
 
     std::optional<Side> closed_first_;    ///< side that has closed its connection first
     std::optional<Instant> notified_at_;  ///< time at which the other side was notified

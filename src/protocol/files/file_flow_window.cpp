@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::size_t kLargeWindow = 256;
 constexpr std::size_t kSmallWindow = 16;
-constexpr std::uint32_t kDuplicatesOfALoss = 3;
+constexpr std::uint32_t kDuplicatesAfterLoss = 3;
 constexpr Duration kFirstTimeout = 500ms;
 constexpr Duration kMinTimeout = 200ms;
 constexpr Duration kMaxTimeout = 4s;
@@ -111,7 +111,7 @@ FileSendWindow::AckResult FileSendWindow::on_ack(const FileBlockAck& ack, Instan
 
 void FileSendWindow::on_duplicate_ack() {
     ++statistics_.duplicate_acks;
-    if (in_flight_.empty() || ++duplicates_in_a_row_ != kDuplicatesOfALoss || recovery_end_ || !resends_)
+    if (in_flight_.empty() || ++duplicates_in_a_row_ != kDuplicatesAfterLoss || recovery_end_ || !resends_)
         return;
     recovery_end_ = sent_bytes_;
     retransmit_first();

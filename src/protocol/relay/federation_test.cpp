@@ -194,9 +194,9 @@ TEST(Federation, HomeStatusFieldsHaveLengthLimits) {
     EXPECT_EQ(frame.size(), 283u);
     EXPECT_EQ(decode_home_status(frame), record);
     frame.resize(291);
-    EXPECT_EQ(decode_home_status(frame).error().words, "trailing home-status bytes");
+    EXPECT_EQ(decode_home_status(frame).error().detail, "trailing home-status bytes");
     frame.resize(292);
-    EXPECT_EQ(decode_home_status(frame).error().words, "home-status oversized");
+    EXPECT_EQ(decode_home_status(frame).error().detail, "home-status oversized");
     record.region += 'r';
     EXPECT_EQ(encode_home_status(record).error(), "home-status region length");
     record.host_id.clear();

@@ -13,11 +13,11 @@ namespace quillomar::protocol {
 /// The reason why a registration, keepalive, attach or echo is invalid. text() adds the same introduction to
 /// all of them.
 struct RelayDecodeError {
-    std::string words;
+    std::string detail;
 
-    std::string text() const { return "invalid relay registration v2: " + words; }
+    std::string text() const { return "invalid relay registration v2: " + detail; }
     static constexpr std::string_view debug_name = "RelayRegistrationParseError";
-    auto debug_payload() const { return std::tie(words); }
+    auto debug_payload() const { return std::tie(detail); }
     bool operator==(const RelayDecodeError&) const = default;
 };
 

@@ -183,7 +183,7 @@ TEST(RelayRegistration, EveryTruncationIsRejectedWithAReason) {
     const Bytes whole = encode_keepalive_v3(keepalive).value();
     std::vector<std::string> errors;
     for (std::size_t length = 0; length < whole.size(); ++length) {
-        std::string error = decode_keepalive_v3(ByteView(whole).first(length)).error().words;
+        std::string error = decode_keepalive_v3(ByteView(whole).first(length)).error().detail;
         if (errors.empty() || errors.back() != error) errors.push_back(error);
     }
     EXPECT_EQ(errors, (std::vector<std::string>{
@@ -198,7 +198,7 @@ TEST(RelayRegistration, EveryTruncationIsRejectedWithAReason) {
               "invalid relay registration v2: keepalive trailing bytes");
     Bytes not_utf8 = whole;
     not_utf8[37] = 0xFF;
-    EXPECT_EQ(decode_keepalive_v3(not_utf8).error().words, "keepalive region not utf8");
+    EXPECT_EQ(decode_keepalive_v3(not_utf8).error().detail, "keepalive region not utf8");
 }
 
 TEST(RelayRegistration, OldVersionsAreStillRead) {
@@ -212,7 +212,7 @@ TEST(RelayRegistration, OldVersionsAreStillRead) {
     encoded[19] = '2';
     encoded.erase(encoded.end() - 65);  // the flag before the LAN address
     EXPECT_EQ(decode_keepalive_v2(encoded), keepalive);
-    EXPECT_EQ(decode_keepalive_v3(encoded).error().words, "bad keepalive v3 tag");
+    EXPECT_EQ(decode_keepalive_v3(encoded).error().detail, "bad keepalive v3 tag");
     EXPECT_EQ(live_addr_preimage_v2(keepalive).size() + 1, live_addr_preimage_v3(keepalive).size());
 }
 

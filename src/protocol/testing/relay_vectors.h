@@ -53,23 +53,23 @@ inline protocol::PeerRecord unsigned_peer_record(const Json& fields, const char*
     return record;
 }
 
-inline std::string words(const std::string& error) { return error; }
-inline std::string words(const protocol::RelayDecodeError& error) { return error.words; }
-inline std::string words(protocol::RegistrationV5Error error) { return base::debug(error); }
+inline std::string error_text(const std::string& error) { return error; }
+inline std::string error_text(const protocol::RelayDecodeError& error) { return error.detail; }
+inline std::string error_text(protocol::RegistrationV5Error error) { return base::debug(error); }
 
 /// Checks that a message is encoded to the vector's bytes and decoded to the original message.
 template <typename Message, typename Decoded>
 void expect_message(const Json& vector, const Message& message, const Bytes& encoded,
                     const Decoded& decoded) {
     EXPECT_EQ(base::to_hex(encoded), vector.at("bytes").get<std::string>());
-    ASSERT_TRUE(decoded) << words(decoded.error());
+    ASSERT_TRUE(decoded) << error_text(decoded.error());
     EXPECT_EQ(*decoded, message);
 }
 
 template <typename Decoded>
 void expect_refused(const Json& vector, const Decoded& decoded) {
     ASSERT_FALSE(decoded);
-    EXPECT_EQ(words(decoded.error()), vector.at("error").get<std::string>());
+    EXPECT_EQ(error_text(decoded.error()), vector.at("error").get<std::string>());
 }
 
 }  // namespace quillomar::testing
