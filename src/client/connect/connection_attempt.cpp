@@ -13,8 +13,7 @@ std::optional<transport::ConnectError> refusal_in(const protocol::Frame& frame) 
     if (body.code != ControlCloseBody::kHostBusy) return std::nullopt;
     if (body.detail == ControlCloseBody::kEndedByHostsUser) {
         return connect_error::Rendezvous{
-            "host refused: its user has ended the session, and this controller may come back 10 minutes "
-            "after that"};
+            "host refused: its user has ended the session. It refuses this controller for 10 minutes"};
     }
     return connect_error::Rendezvous{"host busy: another controller holds this host"};
 }
