@@ -107,7 +107,7 @@ std::expected<std::string, std::string> bench_codec(VideoCodec codec, const Benc
         bytes / counted, keyframes, requested_keyframe_arrived, (*encoder)->describe());
 }
 
-std::optional<std::string_view> wanted_bench(std::span<const std::string> arguments) {
+std::optional<std::string_view> requested_bench(std::span<const std::string> arguments) {
     for (const std::string_view argument : arguments) {
         if (argument == kBench) return kDefaultBench;
         if (argument.starts_with(kBench) && argument[kBench.size()] == '=')
@@ -132,7 +132,7 @@ int run_encoder_report(std::span<const std::string> arguments) {
                    available ? "-" : available.error());
     }
 
-    const auto wanted = wanted_bench(arguments);
+    const auto wanted = requested_bench(arguments);
     if (!wanted) return 0;
     const auto bench = parse_bench(*wanted);
     if (!bench) {

@@ -7,7 +7,7 @@ using base::IoError;
 using base::IoErrorKind;
 
 constexpr Duration kAdmissionTimeout = 90s;
-constexpr Duration kIdleTime = 90s;
+constexpr Duration kIdleTimeout = 90s;
 
 }  // namespace
 
@@ -18,7 +18,7 @@ Outcome<IoError> AttachDeadline::State::check(Instant now) {
         if (now - *paired_at < kAdmissionTimeout) return {};
         return latch(IoError::fixed(IoErrorKind::TimedOut, "pre-authentication lifetime passed"));
     }
-    if (now - last_activity < kIdleTime) return {};
+    if (now - last_activity < kIdleTimeout) return {};
     return latch(IoError::fixed(IoErrorKind::TimedOut, "idle attach deadline passed"));
 }
 

@@ -9,7 +9,7 @@ namespace {
 
 using protocol::PayloadType;
 
-constexpr Duration kIdleTime = 5s;
+constexpr Duration kKeepaliveInterval = 5s;
 constexpr Duration kWriteTimeout = 15s;
 
 }  // namespace
@@ -35,7 +35,7 @@ void AttachWriter::run() {
 
 Outcome<std::string> AttachWriter::write_all() {
     while (true) {
-        const TcpOutbox::Next next = outbox_->next(base::monotonic_now() + kIdleTime);
+        const TcpOutbox::Next next = outbox_->next(base::monotonic_now() + kKeepaliveInterval);
         if (std::holds_alternative<TcpOutbox::Abandoned>(next)) return {};
         if (const auto* failed = std::get_if<TcpOutbox::Failed>(&next)) return fail(failed->reason);
         const auto* frame = std::get_if<Bytes>(&next);
