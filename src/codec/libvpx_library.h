@@ -6,14 +6,8 @@
 #include <string>
 #include <string_view>
 
-#include "base/debug_form.h"
-
 /// The parts of libvpx that both the encoder and the decoder use.
 namespace quillomar::codec {
-
-DEBUG_ENUM(vpx_codec_err_t, VPX_CODEC_OK, VPX_CODEC_ERROR, VPX_CODEC_MEM_ERROR, VPX_CODEC_ABI_MISMATCH,
-           VPX_CODEC_INCAPABLE, VPX_CODEC_UNSUP_BITSTREAM, VPX_CODEC_UNSUP_FEATURE, VPX_CODEC_CORRUPT_FRAME,
-           VPX_CODEC_INVALID_PARAM, VPX_CODEC_LIST_END)
 
 /// Returns a message such as `vpx_codec_encode returned VPX_CODEC_MEM_ERROR`.
 std::string call_error_message(std::string_view call, vpx_codec_err_t status);

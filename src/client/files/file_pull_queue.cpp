@@ -30,8 +30,12 @@ Outcome<base::IoError> FilePullQueue::start_worker() {
     std::lock_guard lock(workers_lock_);
     if (workers_.size() >= transfers_->files_at_a_time()) return {};
     auto worker = base::Thread::start("quillomar-file-pulls", [this] { work(); });
-    if (worker) workers_.push_back(*std::move(worker));
-    return workers_.empty() ? fail(worker.error()) : Outcome<base::IoError>();
+    if (worker) {
+        workers_.push_back(*std::move(worker));
+    } else if (workers_.empty()) {
+        return fail(worker.error());
+    }
+    return {};
 }
 
 bool FilePullQueue::first_may_begin(const Pulls& pulls) const {
