@@ -20,7 +20,7 @@ constexpr std::uint64_t kMaxFileBytes = std::uint64_t{1} << 30;
 constexpr std::uint64_t kMaxQueuedBytes = kMaxFileBytes;
 constexpr std::uint16_t kMaxJobs = 8;  // the number of parallel digest threads
 
-constexpr Duration kDigestTime = 25s;
+constexpr Duration kDigestTimeout = 25s;
 constexpr Duration kEndedLifetime = 60s;
 constexpr std::size_t kMaxEnded = 4096;
 
@@ -37,21 +37,21 @@ std::expected<Body, FileRefusal> decode(const FileMessage& message, std::string_
 
 }  // namespace
 
-void FileDispatcher::handle_message(const FileMessage& message, Instant now) {
+void FileDispatcher::handle_message(const FileMessage& message, Instant now, Duration waited) {
     expire(now);
-    const auto handled = dispatch(message, now);
+    const auto handled = dispatch(message, now, waited);
     if (handled) return;
     fmt::print(stderr, "    [file] dispatcher rejected payload: {}\n", handled.error().text);
     refuse(message.prefix.transfer_id, handled.error().text_for_controller());
 }
 
-FileDispatcher::Result FileDispatcher::dispatch(const FileMessage& message, Instant now) {
+FileDispatcher::Result FileDispatcher::dispatch(const FileMessage& message, Instant now, Duration waited) {
     switch (message.payload_type) {
         case PayloadType::FileOpen: return on_open(message);
         case PayloadType::FileListDir: return on_list(message);
         case PayloadType::FileReadRequest: return on_read_request(message, now);
         case PayloadType::FileWriteDecision: return on_write_decision(message, now);
-        case PayloadType::FileBlockAck: return on_block_ack(message, now);
+        case PayloadType::FileBlockAck: return on_block_ack(message, now, waited);
         case PayloadType::FileWriteOffer: return on_write_offer(message, now);
         case PayloadType::FileDigest: return on_inbound_digest(message, now);
         case PayloadType::FileDone: return on_inbound_done(message, now);
@@ -134,8 +134,8 @@ FileDispatcher::Result FileDispatcher::check_queue(std::uint64_t size) const {
 }
 
 FileDispatcher::Result FileDispatcher::on_read_request(const FileMessage& message, Instant now) {
-    TRY(const bool begins, is_new(message, now));
-    if (!begins) return {};
+    TRY(const bool is_new_transfer, is_new(message, now));
+    if (!is_new_transfer) return {};
     TRY(const auto request, decode<protocol::FileReadRequest>(message, "read"));
     if (auto valid = validate_file_name(request.name); !valid) {
         return fail(refusal("unsafe destination basename", valid.error()));
@@ -188,10 +188,11 @@ FileDispatcher::Result FileDispatcher::on_write_decision(const FileMessage& mess
     return repeat_last_message(id) ? Result{} : refused("unknown file transfer");
 }
 
-FileDispatcher::Result FileDispatcher::on_block_ack(const FileMessage& message, Instant now) {
+FileDispatcher::Result FileDispatcher::on_block_ack(const FileMessage& message, Instant now,
+                                                    Duration waited) {
     TRY(const auto ack, decode<protocol::FileBlockAck>(message, "block ack"));
     if (auto* sending = find<Sending>(message.prefix.transfer_id)) {
-        sending->transfer.on_ack(ack, now);
+        sending->transfer.on_ack(ack, now, waited);
     } else {
         repeat_last_message(message.prefix.transfer_id);
     }
@@ -201,8 +202,8 @@ FileDispatcher::Result FileDispatcher::on_block_ack(const FileMessage& message, 
 FileDispatcher::Result FileDispatcher::on_write_offer(const FileMessage& message, Instant now) {
     if (!access_.write_allowed) return refused(std::string(kPermissionDenied));
     if (!access_.inbound_accept) return refused("inbound_write_not_confirmed", kPermissionDenied);
-    TRY(const bool begins, is_new(message, now));
-    if (!begins) return {};
+    TRY(const bool is_new_transfer, is_new(message, now));
+    if (!is_new_transfer) return {};
     TRY(auto offer, decode<protocol::FileReadRequest>(message, "write offer"));
     if (auto valid = validate_file_name(offer.name); !valid) {
         return fail(refusal("unsafe source basename", valid.error()));
@@ -303,9 +304,9 @@ void FileDispatcher::expire(Instant now) {
     for (auto next = jobs_.begin(); next != jobs_.end();) {
         const auto& [id, job] = *next++;  // advanced first, because the job can end here
         if (const auto* hashing = std::get_if<Hashing>(&job)) {
-            if (now - hashing->started_at < kDigestTime) continue;
+            if (now - hashing->started_at < kDigestTimeout) continue;
             on_digest(hashing->number,
-                      fail(fmt::format("file digest not ready after {} s", kDigestTime / 1s)), now);
+                      fail(fmt::format("file digest not ready after {} s", kDigestTimeout / 1s)), now);
             continue;
         }
         const auto* sending = std::get_if<Sending>(&job);

@@ -26,7 +26,8 @@ class FileDispatcher {
     FileDispatcher(FileAccess access, bool reliable_path, DigestDone digest_done)
         : access_(std::move(access)), reliable_path_(reliable_path), digest_done_(std::move(digest_done)) {}
 
-    void handle_message(const protocol::FileMessage& message, Instant now);
+    /// `waited` is the time since the message was received. It doesn't count as network delay.
+    void handle_message(const protocol::FileMessage& message, Instant now, Duration waited = {});
     void handle_inbound(protocol::FileBlock block, Instant now);
     void on_digest(std::uint64_t job, FileDigestJob::Outcome outcome, Instant now);
     /// Sends up to `allowance` bytes of new blocks, and ends transfers that have timed out.
@@ -63,12 +64,12 @@ class FileDispatcher {
     using Jobs = std::map<std::uint64_t, Job>;  // by transfer id
     using Result = Outcome<FileRefusal>;
 
-    Result dispatch(const protocol::FileMessage& message, Instant now);
+    Result dispatch(const protocol::FileMessage& message, Instant now, Duration waited);
     Result on_open(const protocol::FileMessage& message);
     Result on_list(const protocol::FileMessage& message);
     Result on_read_request(const protocol::FileMessage& message, Instant now);
     Result on_write_decision(const protocol::FileMessage& message, Instant now);
-    Result on_block_ack(const protocol::FileMessage& message, Instant now);
+    Result on_block_ack(const protocol::FileMessage& message, Instant now, Duration waited);
     Result on_write_offer(const protocol::FileMessage& message, Instant now);
     Result on_inbound_digest(const protocol::FileMessage& message, Instant now);
     Result on_inbound_done(const protocol::FileMessage& message, Instant now);

@@ -227,6 +227,28 @@ TEST_F(FileDispatcherTest, FilesAreSentInOrderOnACongestedPath) {
     EXPECT_THAT(came, ElementsAre(1, 2, 3, 4, 5, 6, 7, 8));
 }
 
+/// The session handles acknowledgements only after it has encoded a video frame, which can take long.
+TEST_F(FileDispatcherTest, FilesAreFastEvenIfAcknowledgementsAreHandledLate) {
+    write("report", content(1'000'000));
+    read("report");
+    digested();
+    accept();
+    int rounds = 0;
+    for (; dispatcher.busy() && rounds < 100; ++rounds) {
+        dispatcher.pump(1'000'000, now);
+        const Duration waited = rounds < 3 ? 0ms : 100ms;
+        now += 1ms + waited;
+        for (const FilePayload& payload : dispatcher.take_outbox()) {
+            if (payload.type != PayloadType::FileBlock) continue;
+            const FileBlock block = FileBlock::decode(payload.payload).value();
+            dispatcher.handle_message({PayloadType::FileBlockAck, block.prefix,
+                                       FileBlockAck{block.block_index, block.end()}.encode_body()},
+                                      now, waited);
+        }
+    }
+    EXPECT_LT(rounds, 15);
+}
+
 TEST_F(FileDispatcherTest, SendsAnyNumberOfFilesInSuccession) {
     write("empty", {});
     for (std::uint64_t id = 1; id <= 5000; ++id) {

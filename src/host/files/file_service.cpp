@@ -16,7 +16,7 @@ using protocol::FileMessage;
 using protocol::Frame;
 using protocol::PayloadType;
 
-constexpr std::size_t kEventsAtOnce = 64;
+constexpr std::size_t kMaxEventsAtOnce = 64;
 constexpr Duration kTick = 20ms;
 constexpr Duration kIdleTick = 1s;
 /// Interval between blocks while other data needs the whole bandwidth: 10 KB per second, so that transfers
@@ -24,9 +24,9 @@ constexpr Duration kIdleTick = 1s;
 constexpr Duration kTrickleInterval = 100ms;
 /// Maximum time for which files may delay other data, such as typed text, on a slow network.
 constexpr Duration kMaxQueueDelay = 10ms;
-constexpr Duration kEndTime = 500ms;
+constexpr Duration kShutdownTimeout = 500ms;
 /// Delay of the second cleanup. By then, partial files of the previous session are old enough to be removed.
-constexpr Duration kSecondCleaning = 45s;
+constexpr Duration kSecondCleanupDelay = 45s;
 constexpr Duration kCleanupInterval = 30s;
 
 /// Skips the cleanup if there was one shortly before, because it can take long and controllers can reconnect
@@ -62,7 +62,7 @@ class FileService::Worker {
             }
             for (std::size_t taken = 0; event; event = shared_->events.try_recv()) {
                 std::visit([this](auto& one) { take(one); }, *event);
-                if (++taken == kEventsAtOnce) break;
+                if (++taken == kMaxEventsAtOnce) break;
             }
             allowed_ = allowance(base::monotonic_now());
             dispatcher_.pump(allowed_, base::monotonic_now());
@@ -74,7 +74,8 @@ class FileService::Worker {
     void take(Digest& digest) {
         dispatcher_.on_digest(digest.job, std::move(digest.outcome), base::monotonic_now());
     }
-    void take(Frame& frame) {
+    void take(ReceivedFrame& received) {
+        Frame& frame = received.frame;
         if (auto opened = link_.receive.decrypt_frame(frame); !opened) {
             return complain("ignoring undecryptable payload", base::debug(opened.error()));
         }
@@ -85,7 +86,7 @@ class FileService::Worker {
             complain("ignoring malformed block", base::debug(block.error()));
         } else {
             const auto message = FileMessage::decode(frame.payload_type, frame.payload);
-            if (message) return dispatcher_.handle_message(*message, now);
+            if (message) return dispatcher_.handle_message(*message, now, now - received.received_at);
             complain("ignoring malformed payload", base::debug(message.error()));
         }
     }
@@ -158,7 +159,8 @@ std::expected<std::unique_ptr<FileService>, std::string> FileService::start(Sess
     if (access.root && access.root->writable()) {
         auto clean = [root = access.root](const std::stop_token& stop) {
             clean_if_due(*root, stop);
-            if (base::sleep_until(base::monotonic_now() + kSecondCleaning, stop)) clean_if_due(*root, stop);
+            if (base::sleep_until(base::monotonic_now() + kSecondCleanupDelay, stop))
+                clean_if_due(*root, stop);
         };
         auto cleaner = base::Thread::start("file-cleaner", std::move(clean));
         if (!cleaner) return fail("cleanup stale partials: " + cleaner.error().message());
@@ -174,7 +176,7 @@ std::expected<std::unique_ptr<FileService>, std::string> FileService::start(Sess
 }
 
 FileService::~FileService() {
-    const Instant deadline = base::monotonic_now() + kEndTime;
+    const Instant deadline = base::monotonic_now() + kShutdownTimeout;
     for (base::Thread* thread : {&thread_, &cleaner_}) thread->request_stop();
     shared_->events.close();
     for (base::Thread* thread : {&thread_, &cleaner_}) {
@@ -182,7 +184,7 @@ FileService::~FileService() {
     }
 }
 
-void FileService::receive(protocol::Frame frame) { shared_->events.try_send(std::move(frame)); }
+void FileService::receive(ReceivedFrame frame) { shared_->events.try_send(std::move(frame)); }
 
 void FileService::restart(SessionLink& link) {
     shared_->next_link.set(ChannelLink::split_off(link, Channel::File));

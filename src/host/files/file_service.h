@@ -25,7 +25,7 @@ class FileService {
 
     /// Handles a frame of the file channel. Drops it if the queue is full. The controller then sends it
     /// again.
-    void receive(protocol::Frame frame);
+    void receive(ReceivedFrame frame);
     /// Sets the number of bytes that can be sent at a time; 0 while other data needs the bandwidth. On a slow
     /// network, `path_bytes_per_second` is the sending rate for all data, and files use only what other data
     /// leaves. On a fast network, it is 0.
@@ -41,7 +41,7 @@ class FileService {
         std::uint64_t job;
         FileDigestJob::Outcome outcome;
     };
-    using Event = std::variant<protocol::Frame, Digest>;
+    using Event = std::variant<ReceivedFrame, Digest>;
     struct Shared {
         base::Channel<Event> events{2048};  ///< more than there can be acknowledgements in flight
         std::atomic<std::uint64_t> allowance = 0;

@@ -52,14 +52,14 @@ Outcome<FileRefusal> OutboundTransfer::accept(std::uint64_t offset) {
     return {};
 }
 
-void OutboundTransfer::on_ack(const protocol::FileBlockAck& ack, Instant now) {
+void OutboundTransfer::on_ack(const protocol::FileBlockAck& ack, Instant now, Duration waited) {
     if (!window_) return;
     const std::size_t in_flight = window_->in_flight();
     const auto result = window_->on_ack(ack, now);
     resend_budget_ += 2;
     if (result != protocol::FileSendWindow::AckResult::Advanced) return;
     const auto round_trip = window_->newest_round_trip();
-    if (round_trip) pace_.acknowledged(in_flight - window_->in_flight(), *round_trip, now);
+    if (round_trip) pace_.acknowledged(in_flight - window_->in_flight(), *round_trip - waited, now);
 }
 
 std::expected<std::uint64_t, std::string> OutboundTransfer::send_due(Instant now, std::uint64_t allowance,

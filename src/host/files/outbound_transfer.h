@@ -32,7 +32,8 @@ class OutboundTransfer {
     bool accepted() const { return window_.has_value(); }
     /// Starts to send the file at this offset. The controller can repeat its answer.
     Outcome<FileRefusal> accept(std::uint64_t offset);
-    void on_ack(const protocol::FileBlockAck& ack, Instant now);
+    /// `waited` is the time since the acknowledgement was received.
+    void on_ack(const protocol::FileBlockAck& ack, Instant now, Duration waited);
 
     /// Adds the blocks that are due to the outbox: lost ones, and up to `allowance` bytes of new ones.
     /// Returns the size of the new ones. An error ends the transfer; it is a message for the log.

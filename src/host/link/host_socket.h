@@ -17,6 +17,8 @@ namespace quillomar::host {
 struct ReceivedFrame {
     protocol::Frame frame;
     base::SocketAddress source;
+    /// The session may handle the frame much later, because it encodes video on the same thread.
+    Instant received_at = base::monotonic_now();
 };
 
 /// Queue of received frames for a session. The daemon closes it to end the session.

@@ -143,9 +143,9 @@ TEST_F(ControllerWorkerTest, ControllerCanChangeTheDisplayModeForItsSession) {
     EXPECT_EQ(changed.current_width, 640);
     EXPECT_EQ(changed.original_width, 320);
     EXPECT_EQ(changed.pixels->display_request_seq, 5);
-    const auto news = controller.receive(PayloadType::DisplaySizeChanged);
-    ASSERT_TRUE(news);
-    const auto size = protocol::DisplaySizeChangedBody::decode(news->payload).value();
+    const auto resized = controller.receive(PayloadType::DisplaySizeChanged);
+    ASSERT_TRUE(resized);
+    const auto size = protocol::DisplaySizeChangedBody::decode(resized->payload).value();
     EXPECT_EQ(size.width, 640U);
     EXPECT_EQ(size.reason, protocol::DisplaySizeReason::OsResolutionChange);
     EXPECT_TRUE(controller.sees(100));
@@ -163,9 +163,9 @@ TEST_F(ControllerWorkerTest, VideoFollowsDisplayModeChangesOfALocalUser) {
     const auto refreshed = controller.receive(PayloadType::DisplayCapabilityAck);
     ASSERT_TRUE(refreshed);
     EXPECT_EQ(protocol::AckBody::decode(refreshed->payload)->rect, (protocol::DisplayRect{0, 0, 192, 320}));
-    const auto news = controller.receive(PayloadType::DisplaySizeChanged);
-    ASSERT_TRUE(news);
-    EXPECT_EQ(protocol::DisplaySizeChangedBody::decode(news->payload)->height, 320U);
+    const auto resized = controller.receive(PayloadType::DisplaySizeChanged);
+    ASSERT_TRUE(resized);
+    EXPECT_EQ(protocol::DisplaySizeChangedBody::decode(resized->payload)->height, 320U);
     EXPECT_TRUE(controller.sees(100));
 }
 
@@ -288,7 +288,7 @@ TEST_F(ControllerWorkerTest, VideoOptionsCountEvenIfTheAbilitiesGetLost) {
     EXPECT_EQ(first->codec, VideoCodec::H264);
 }
 
-TEST_F(ControllerWorkerTest, ADesktopThatIsBackWithinSecondsIsShown) {
+TEST_F(ControllerWorkerTest, ShowsADesktopThatReturnsWithinSeconds) {
     daemon.desktop->set_gone(true);
     connect();
     std::this_thread::sleep_for(1s);
@@ -457,6 +457,54 @@ TEST_F(ControllerWorkerTest, NoEncoderIsCreatedForAnUntrustedController) {
     EXPECT_GT(built, 0);
     daemon.stop();
     end_reason();
+}
+
+/// Takes as long as on a slow computer.
+class SlowEncoder : public codec::VideoEncoder {
+ public:
+    explicit SlowEncoder(std::unique_ptr<codec::VideoEncoder> encoder) : encoder_(std::move(encoder)) {}
+
+    Outcome<codec::CodecError> encode(const platform::CapturedFrame& frame) override {
+        std::this_thread::sleep_for(300ms);
+        return encoder_->encode(frame);
+    }
+    std::expected<std::optional<codec::EncodedFrame>, codec::CodecError> collect() override {
+        return encoder_->collect();
+    }
+    void request_keyframe() override { encoder_->request_keyframe(); }
+    bool keyframe_requested() const override { return encoder_->keyframe_requested(); }
+    void request_frame() override { encoder_->request_frame(); }
+    Outcome<codec::CodecError> set_rate_control(const codec::EncoderSettings& settings) override {
+        return encoder_->set_rate_control(settings);
+    }
+    std::string describe() const override { return encoder_->describe(); }
+
+ private:
+    std::unique_ptr<codec::VideoEncoder> encoder_;
+};
+
+/// Otherwise files would be held back on slow computers.
+TEST_F(ControllerWorkerTest, EncodingTimeDoesntCountAsNetworkDelay) {
+    daemon.start.encoders =
+        std::make_shared<SpareEncoder>([](const RebuildTarget& target) -> SpareEncoder::Built {
+            TRY(auto encoder, build_video_encoder(target));
+            return std::make_unique<SlowEncoder>(std::move(encoder));
+        });
+    ::testing::internal::CaptureStderr();
+    connect();
+    for (std::uint8_t grey = 100; grey < 110; ++grey) {
+        daemon.desktop->show(grey);
+        EXPECT_TRUE(controller.receive_video());
+    }
+    daemon.stop();
+    end_reason();
+    const std::string log = ::testing::internal::GetCapturedStderr();
+    int measurements = 0;
+    for (std::size_t at = 0; (at = log.find(" net_delay=", at)) != std::string::npos; ++measurements) {
+        at += std::string_view(" net_delay=").size();
+        EXPECT_LT(std::stoi(log.substr(at)), 80) << "milliseconds";
+    }
+    EXPECT_GT(measurements, 0);
 }
 
 /// Drops the host's answers, except for cookies.

@@ -84,8 +84,6 @@ StreamStep StreamLoop::cycle() {
         audio_->limit_backlog(sender_.backlog_limit(video_));
         audio_->send_twice(sender_.should_send_audio_twice(video_.qos.bandwidth(), now));
     }
-    const FileAllowance files = video_.qos.file_allowance(now);
-    files_->allow(files.each_transfer, files.path_bytes_per_second);
     send_probe(now);
     TRY_DO(send_pongs(now));
     if (auto polled = clipboard_.poll(now); !polled) {
@@ -97,6 +95,7 @@ StreamStep StreamLoop::cycle() {
     TRY_DO(input_.acknowledge_new_events(link_));
 
     now = base::monotonic_now();
+    if (!more_waiting_) allow_files(now);
     statistics_.stages.enter(LoopStage::Housekeeping, now);
     native_resolution_.housekeeping(now);
     TRY_DO(options_.housekeeping(now));
@@ -128,6 +127,13 @@ void StreamLoop::send_probe(Instant now) {
     if (auto sent = send_test_delay_probe(link_, *probe); !sent) {
         fmt::print(stderr, "    [qos] test-delay probe send failed: {}\n", sent.error());
     }
+}
+
+/// Call this only if all received frames have been handled. Otherwise, an answer that has arrived while a
+/// video frame was encoded would count as overdue.
+void StreamLoop::allow_files(Instant now) {
+    const FileAllowance files = video_.qos.file_allowance(now);
+    files_->allow(files.each_transfer, files.path_bytes_per_second);
 }
 
 void StreamLoop::set_pace() {
@@ -180,7 +186,7 @@ StreamStep StreamLoop::dispatch(ReceivedFrame& received, Instant now) {
         case PayloadType::HsClientHello: replacement_.on_client_hello(received, now); return {};
         case PayloadType::HsClientAuth: return on_client_auth(received, now);
         case PayloadType::AuthPassword: return on_password(frame, now);
-        case PayloadType::ControlTestDelay: on_test_delay(frame, now); return {};
+        case PayloadType::ControlTestDelay: on_test_delay(frame, received.received_at); return {};
         case PayloadType::ControlClose: return on_close(frame);
         case PayloadType::ControlPing: return on_ping(frame, now);
         case PayloadType::VideoRepair: return on_video_repair(frame, now);
@@ -201,7 +207,7 @@ StreamStep StreamLoop::dispatch(ReceivedFrame& received, Instant now) {
         default: break;
     }
     if (frame.channel == Channel::File && frame.stream_id == Frame::kFileStream) {
-        files_->receive(std::move(frame));
+        files_->receive(std::move(received));
         return {};
     }
     if (frame.channel == Channel::Input && frame.stream_id == Frame::kInputStream)
@@ -227,11 +233,11 @@ StreamStep StreamLoop::send_pongs(Instant now) {
     return {};
 }
 
-void StreamLoop::on_test_delay(Frame& frame, Instant now) {
+void StreamLoop::on_test_delay(Frame& frame, Instant received_at) {
     if (!link_.open(frame, "    [qos] ignoring undecryptable TestDelay")) return;
     const auto reply = protocol::TestDelayBody::decode(frame.payload);
     if (reply) {
-        video_.qos.on_probe_reply(*reply, now);
+        video_.qos.on_probe_reply(*reply, received_at);
         set_pace();
     } else {
         fmt::print(stderr, "    [qos] ignoring bad TestDelay: {}\n", base::debug(reply.error()));

@@ -33,6 +33,7 @@ class StreamLoop {
     void wait_for_work();
     StreamStep check_alive(Instant now);
     void send_probe(Instant now);
+    void allow_files(Instant now);
     void set_pace();
 
     // Handle messages from the controller.
@@ -41,7 +42,7 @@ class StreamLoop {
     StreamStep on_close(protocol::Frame& frame);
     StreamStep on_ping(protocol::Frame& frame, Instant now);
     StreamStep send_pongs(Instant now);
-    void on_test_delay(protocol::Frame& frame, Instant now);
+    void on_test_delay(protocol::Frame& frame, Instant received_at);
     StreamStep on_video_repair(protocol::Frame& frame, Instant now);
     void on_clipboard(protocol::Frame& frame, Instant now);
     StreamStep on_password(protocol::Frame& frame, Instant now);
