@@ -37,6 +37,7 @@ TEST(ChildProcess, HasTheUsualLimitOfOpenFiles) {
     ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &usual), 0);
     raise_open_file_limit();
     std::vector<FileDescriptor> files;
+    files.reserve(300);
     for (int i = 0; i < 300; ++i) files.emplace_back(::fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, 0));
     EXPECT_TRUE(files.back());
 

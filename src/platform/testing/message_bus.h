@@ -62,9 +62,9 @@ class BusProgram {
     /// Answers a call, with sd_bus_reply_method_return() or a similar function.
     using Answer = std::function<int(sd_bus_message* call)>;
 
-    BusProgram(std::vector<std::string> names, Answer answer) : answer_(std::move(answer)) {
+    BusProgram(const std::vector<std::string>& names, Answer answer) : answer_(std::move(answer)) {
         std::latch ready(1);
-        thread_ = base::Thread::start("bus-program", [&, names](std::stop_token stop) {
+        thread_ = base::Thread::start("bus-program", [&, names](const std::stop_token& stop) {
                       sd_bus* bus = nullptr;
                       sd_bus_open_user(&bus);
                       sd_bus_add_filter(bus, nullptr, on_message, this);

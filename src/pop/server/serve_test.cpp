@@ -306,6 +306,7 @@ TEST_F(ServeTest, ForgedRequestsDontBlockAVerifiedController) {
     const std::string question = "ZQ-RV1 REQUEST host_id=" + host.id;
     const auto flood = base::Thread::start("flood", [&](const std::stop_token& stop) {
         std::vector<Peer> forged;  // no address exceeds its limit
+        forged.reserve(250);
         for (int i = 0; i < 250; ++i)
             forged.emplace_back(server_->address(), fmt::format("127.7.0.{}", i + 1).c_str());
         while (!stop.stop_requested()) {
