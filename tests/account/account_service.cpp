@@ -98,9 +98,9 @@ std::string bearer_token(const HttpServer::Request& request) {
     return has_one ? header->second.substr(7) : "";
 }
 
-Person& somebody(State& state, const std::string& email) {
+Person& existing_person(State& state, const std::string& email) {
     Person* const person = state.person_named(email);
-    if (!person) base::end_process("nobody here is called " + email);
+    if (!person) base::end_process("there is no user " + email);
     return *person;
 }
 
@@ -132,7 +132,7 @@ std::string AccountService::add_person_with_totp(const std::string& email, const
 
 std::string AccountService::code(const std::string& email) const {
     std::lock_guard lock(state_lock_);
-    const Person& person = somebody(*state_, email);
+    const Person& person = existing_person(*state_, email);
     return totp_code(person.mfa_enabled ? person.totp_secret : person.totp_offer);
 }
 
@@ -151,7 +151,7 @@ bool AccountService::lists_as_online(const std::string& host_id) const {
 
 void AccountService::require_passkey(const std::string& email) {
     std::lock_guard lock(state_lock_);
-    somebody(*state_, email).needs_passkey = true;
+    existing_person(*state_, email).needs_passkey = true;
 }
 
 std::map<std::string, std::string> AccountService::app_settings() {
@@ -162,7 +162,7 @@ std::map<std::string, std::string> AccountService::add_host(const std::string& e
                                                             const crypto::Ed25519PublicKey& key,
                                                             const std::string& name) {
     std::lock_guard lock(state_lock_);
-    const Person& owner = somebody(*state_, email);
+    const Person& owner = existing_person(*state_, email);
     const std::string id = crypto::derive_device_id_hex(key);
     state_->add_device(owner, id, name, "linux", base::to_base64(key));
     state_->add_host(owner, id, base::to_hex(key)).device_label = name;
@@ -176,7 +176,7 @@ std::map<std::string, std::string> AccountService::add_host(const std::string& e
 void AccountService::trust(const std::string& email,
                            const std::vector<crypto::Ed25519PublicKey>& controllers) {
     std::lock_guard lock(state_lock_);
-    const std::string owner = somebody(*state_, email).id;
+    const std::string owner = existing_person(*state_, email).id;
     std::erase_if(state_->controllers, [&](const auto& known) { return known.account_id == owner; });
     for (const auto& key : controllers) state_->add_controller(owner, base::to_hex(key));
     ++state_->epoch;

@@ -32,7 +32,7 @@ class AccountService {
     std::string add_person_with_totp(const std::string& email, const std::string& password);
     /// Returns the six digits that the user's authenticator shows now, even if its setup isn't finished.
     std::string code(const std::string& email) const;
-    /// From now on, this user can't sign in without creating a passkey first.
+    /// Makes the user's next sign-ins fail until the user has created a passkey.
     void require_passkey(const std::string& email);
 
     /// Returns the environment variables that the app needs to make this computer a host.

@@ -33,16 +33,16 @@ namespace {
 
 void execute_command(AccountService& service, const std::string& line) {
     std::istringstream words(line);
-    std::string order, error, rest;
+    std::string command, error, rest;
     int status = 0;
-    words >> order;
-    if (order == "refuse") words >> status >> error;
+    words >> command;
+    if (command == "refuse") words >> status >> error;
     std::getline(words >> std::ws, rest);
-    if (order == "code") fmt::print("{}\n", service.code(rest));
-    if (order == "expire") service.expire_access_tokens();
-    if (order == "hang") service.override_answer(rest, HttpServer::Answer{.never = true});
-    if (order == "refuse") service.override_answer(rest, account::refusal(status, error));
-    if (order == "answer") service.override_answer(rest, std::nullopt);
+    if (command == "code") fmt::print("{}\n", service.code(rest));
+    if (command == "expire") service.expire_access_tokens();
+    if (command == "hang") service.override_answer(rest, HttpServer::Answer{.never = true});
+    if (command == "refuse") service.override_answer(rest, account::refusal(status, error));
+    if (command == "answer") service.override_answer(rest, std::nullopt);
     std::fflush(stdout);
 }
 

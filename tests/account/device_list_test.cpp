@@ -61,9 +61,9 @@ class DeviceListTest : public ::testing::Test {
     app::testing::FakeLibrary library;
     app::Navigator navigator;
     app::AccountSessionManager account{library};
-    app::AccountDialogs questions{account, navigator};
+    app::AccountDialogs dialogs{account, navigator};
     app::Registration registration{library, account};
-    app::DeviceList devices{library, account, questions, registration};
+    app::DeviceList devices{library, account, dialogs, registration};
 };
 
 TEST_F(DeviceListTest, LeavesThisComputerOut) {

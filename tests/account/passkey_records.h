@@ -37,7 +37,7 @@ struct PasskeyAnswer {
     JSON_RECORD(PasskeyAnswer, id, camel(raw_id), type, response)
 };
 
-/// Returns the start of the authenticator's data: the domain's hash, and flags that say that the user was
+/// Returns the start of the authenticator's data: the domain's hash, and flags which state that the user was
 /// present and has been verified.
 inline Bytes new_authenticator_data(std::uint8_t more_flags = 0) {
     const auto domain = crypto::default_suite().transcript_hash(bytes_of(platform::kPasskeyDomain));

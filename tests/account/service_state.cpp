@@ -48,7 +48,7 @@ Person* State::person_named(std::string_view email) { return find(people, &Perso
 
 Person& State::person(const std::string& id) {
     Person* const person = find(people, &Person::id, id);
-    if (!person) base::end_process("nobody has the id " + id);
+    if (!person) base::end_process("there is no user with the id " + id);
     return *person;
 }
 

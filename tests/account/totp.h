@@ -13,7 +13,7 @@ std::string new_totp_secret();
 std::string totp_code(std::string_view secret, std::uint64_t unix_seconds);
 /// Returns the six digits that an authenticator app shows now.
 std::string totp_code(std::string_view secret);
-/// Also accepts the previous and the next code, because clocks may differ.
+/// Returns true if `code` is the current, the previous or the next code, because clocks may differ.
 bool totp_matches(std::string_view secret, std::string_view code);
 
 }  // namespace quillomar::testing

@@ -73,7 +73,7 @@ class TrustCenterTest : public ::testing::Test {
         ASSERT_TRUE(trust.approve_from_page(decision, QString::fromStdString(code)));
         ASSERT_TRUE(wait_until([&] { return !trust.state().approving && !trust.state().loading; }));
     }
-    std::string said() const { return navigator.question()->text.to_string().toStdString(); }
+    std::string question_text() const { return navigator.question()->text.to_string().toStdString(); }
     std::string error() const { return trust.state().action_error ? trust.state().action_error->code : ""; }
 
     const KeyHolder first_key{1};
@@ -157,7 +157,7 @@ TEST_F(TrustCenterTest, ReplacesARevokedKey) {
     sign(second_key);
     ASSERT_TRUE(wait_until([&] { return navigator.question() != nullptr; }));
     EXPECT_EQ(
-        said(),
+        question_text(),
         "A new controller key was created and its permission requested; waiting for an account owner or "
         "admin to approve.\n\nThe old record was backed up to: /home/ada/old.bak");
     EXPECT_EQ(trust.panel_grant_state(), State::Pending);
@@ -176,7 +176,7 @@ TEST_F(TrustCenterTest, KeepsTheKeyWhenItIsNoLongerRevoked) {
     result(trust.refresh_grants());
     navigator.answer(true);
     ASSERT_TRUE(wait_until([&] { return navigator.question() != nullptr; }));
-    EXPECT_THAT(said(), HasSubstr("has changed meanwhile"));
+    EXPECT_THAT(question_text(), HasSubstr("has changed meanwhile"));
     EXPECT_TRUE(library.calls<call::trust_regenerate_unusable_controller_key>().empty());
 }
 
@@ -195,7 +195,7 @@ TEST_F(TrustCenterTest, ReplacesAnUnusableKey) {
     navigator.answer(true);
     library.answer<call::trust_regenerate_unusable_controller_key>({.summary = summary_of(second_key)});
     ASSERT_TRUE(wait_until([&] { return navigator.question() != nullptr; }));
-    EXPECT_THAT(said(), HasSubstr("failed: The account has no device permission left"));
+    EXPECT_THAT(question_text(), HasSubstr("failed: The account has no device permission left"));
     EXPECT_FALSE(navigator.notice()) << "the result already reports the error";
     navigator.answer(true);
     EXPECT_EQ(result(recovery)->status, Recovery::GrantFailed);

@@ -66,7 +66,7 @@ class UnusableKeyTest : public ::testing::Test {
     }
     std::string key() const { return parts->trust.state().controller_key.value().controller_raw_pubkey_hex; }
     std::string owner_of_key() const { return parts->trust.state().controller_key.value().account_id; }
-    std::string person() const { return parts->account.profile()->id; }
+    std::string user_id() const { return parts->account.profile()->id; }
 
     AccountService service;
     app::ClientLibrary library{CLIENT_LIBRARY};
@@ -88,7 +88,7 @@ TEST_F(UnusableKeyTest, IsntCreatedWhileTheAccountIsUnknown) {
     service.override_answer("GET /api/me", std::nullopt);
     result(trust.generate_from_page());
     ASSERT_TRUE(trust.state().controller_key);
-    EXPECT_EQ(owner_of_key(), person());
+    EXPECT_EQ(owner_of_key(), user_id());
     result(trust.request_grant_from_page());
     EXPECT_EQ(trust.panel_grant_state(), State::Pending);
 }
@@ -106,7 +106,7 @@ TEST_F(UnusableKeyTest, IsntSharedWithTheNextUser) {
     start_again();
     EXPECT_FALSE(parts->trust.state().controller_key);
     result(parts->trust.generate_from_page());
-    EXPECT_EQ(owner_of_key(), person());
+    EXPECT_EQ(owner_of_key(), user_id());
     const std::string key_of_bob = key();
     result(parts->account.local_sign_out());
 
@@ -125,7 +125,7 @@ TEST_F(UnusableKeyTest, IsReplacedIfItBelongsToNoAccount) {
     EXPECT_EQ(parts->trust.panel_grant_state(), State::AnotherAccount);
     replace_key();
     EXPECT_EQ(parts->trust.panel_grant_state(), State::Pending);
-    EXPECT_EQ(owner_of_key(), person());
+    EXPECT_EQ(owner_of_key(), user_id());
 }
 
 }  // namespace

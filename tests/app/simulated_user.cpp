@@ -26,7 +26,7 @@ SimulatedUser::SimulatedUser(const std::string& app) : app_({app}), display_(XOp
 SimulatedUser::~SimulatedUser() { XCloseDisplay(display_); }
 
 std::optional<Seen> SimulatedUser::look(const std::string& name) {
-    app_.tell(name);
+    app_.send_line(name);
     const auto line = app_.line_with("seen ");
     if (!line || *line == "seen ") return std::nullopt;
     std::istringstream words(line->substr(5));
@@ -47,17 +47,17 @@ std::optional<Seen> SimulatedUser::see(const std::string& name, Duration timeout
 }
 
 std::string SimulatedUser::visible_controls() {
-    app_.tell("?");
+    app_.send_line("?");
     return app_.line_with("seen ").value_or("the app has ended");
 }
 
 std::vector<std::string> SimulatedUser::texts() {
-    app_.tell("!");
-    const std::string said = app_.line_with("seen ").value_or("");
+    app_.send_line("!");
+    const std::string reply = app_.line_with("seen ").value_or("");
     std::vector<std::string> texts;
-    for (std::size_t from = 5, to = 0; from < said.size(); from = to + 1) {
-        to = std::min(said.find(kTextSeparator, from), said.size());
-        texts.push_back(said.substr(from, to - from));
+    for (std::size_t from = 5, to = 0; from < reply.size(); from = to + 1) {
+        to = std::min(reply.find(kTextSeparator, from), reply.size());
+        texts.push_back(reply.substr(from, to - from));
     }
     return texts;
 }

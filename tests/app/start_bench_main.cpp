@@ -115,7 +115,7 @@ Times measure(Screen& screen, const ClickTarget& target) {
     return {seen, milliseconds(base::monotonic_now() - start)};
 }
 
-void tell(const char* what, std::vector<double> times) {
+void print_times(const char* what, std::vector<double> times) {
     std::ranges::sort(times);
     fmt::print("{:14} {:.0f} ms (median), {:.0f} ms (maximum)\n", what, times[times.size() / 2],
                times.back());
@@ -141,8 +141,8 @@ int run(int count, char** arguments) {
         seen.push_back(one.seen);
         used.push_back(one.used);
     }
-    tell("window visible", seen);
-    tell("first reaction", used);
+    print_times("window visible", seen);
+    print_times("first reaction", used);
     return 0;
 }
 

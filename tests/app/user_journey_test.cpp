@@ -104,7 +104,7 @@ std::unique_ptr<platform::Clipboard> clipboard_of(const std::string& desktop) {
     return platform::open_clipboard().value();
 }
 
-::testing::AssertionResult comes_to_hold(platform::Clipboard& clipboard, const std::string& text) {
+::testing::AssertionResult eventually_contains(platform::Clipboard& clipboard, const std::string& text) {
     return testing::eventually(text + " on the clipboard", [&] { return clipboard.text() == text; });
 }
 
@@ -144,8 +144,8 @@ class UserJourneyTest : public ::testing::Test {
         EXPECT_THAT(unreadable(texts, reader_), IsEmpty());
         if (!HasFailure()) return;
         save_screenshot("failed");
-        std::istringstream said(user_->app().transcript());
-        for (std::string line; std::getline(said, line);)
+        std::istringstream output(user_->app().transcript());
+        for (std::string line; std::getline(output, line);)
             if (!line.starts_with("seen ")) std::cerr << line << "\n";
     }
 
@@ -201,7 +201,7 @@ class UserJourneyTest : public ::testing::Test {
 
     /// Maximizes the window with a double click on its title bar, whose distance from the first button is
     /// known. Returns the button's new position.
-    std::optional<Seen> maximise() {
+    std::optional<Seen> maximize() {
         constexpr int kTitleBar = 87;
         const auto before = user_->see("rail-home");
         if (!before) return std::nullopt;
@@ -301,8 +301,8 @@ TEST_P(FirstRunTest, ControlsAComputerAndDownloadsAFolder) {
 
 TEST_F(UserJourneyTest, ControlsTwoComputers) {
     ASSERT_NO_FATAL_FAILURE(sign_in());
-    const auto maximised = maximise();
-    ASSERT_TRUE(maximised);
+    const auto maximized = maximize();
+    ASSERT_TRUE(maximized);
     ASSERT_NO_FATAL_FAILURE(get_permission());
     SimulatedUser& ada = *user_;
     while (office_->host().next_line(0s)) {  // skips the output from before the approval
@@ -332,9 +332,9 @@ TEST_F(UserJourneyTest, ControlsTwoComputers) {
     // Copy and paste in both directions.
     const auto here = clipboard_of(std::getenv("DISPLAY")), there = clipboard_of(studio_->desktop());
     here->set_text("from Ada's desk");
-    EXPECT_TRUE(comes_to_hold(*there, "from Ada's desk"));
+    EXPECT_TRUE(eventually_contains(*there, "from Ada's desk"));
     there->set_text("from the studio");
-    EXPECT_TRUE(comes_to_hold(*here, "from the studio"));
+    EXPECT_TRUE(eventually_contains(*here, "from the studio"));
     there->set_text(std::string(262'145, 'x'));
     EXPECT_TRUE(ada.shows_text("notice-text", "copied on the remote computer is over 256 KB"))
         << ada.visible_controls();
@@ -369,7 +369,7 @@ TEST_F(UserJourneyTest, ControlsTwoComputers) {
     save_screenshot("11-tabs");
     ASSERT_TRUE(ada.click("sessions-home")) << ada.visible_controls();
     ada.wait(500ms);
-    EXPECT_EQ(ada.see("rail-home").value_or(Seen{}).y, maximised->y)
+    EXPECT_EQ(ada.see("rail-home").value_or(Seen{}).y, maximized->y)
         << "the window is maximized again after full screen";
     ASSERT_NO_FATAL_FAILURE(sign_out());
     save_screenshot("12-signed-out");

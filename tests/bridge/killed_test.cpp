@@ -35,9 +35,9 @@ TEST_F(KilledLibrary, LosesNeitherLoginNorKeysNorTrust) {
     };
     {
         Program first({BRIDGE_PROGRAM});
-        first.tell(R"(trust_generate_controller_key {"account_id":"a","device_label":"laptop"})");
+        first.send_line(R"(trust_generate_controller_key {"account_id":"a","device_label":"laptop"})");
         EXPECT_TRUE(first.line_with("summary"));
-        first.tell(save("token-0"));
+        first.send_line(save("token-0"));
         EXPECT_TRUE(first.line_with("{}"));
     }
     std::mt19937 random(1);
@@ -46,9 +46,9 @@ TEST_F(KilledLibrary, LosesNeitherLoginNorKeysNorTrust) {
         Program killed({BRIDGE_PROGRAM});
         int next_accepted = epoch;
         for (int i = 0; i < 40; ++i) {
-            killed.tell(save("token-" + std::to_string(i)));
-            killed.tell(latch(++epoch));
-            killed.tell("trust_migrate_controller_key_to_session_custody");
+            killed.send_line(save("token-" + std::to_string(i)));
+            killed.send_line(latch(++epoch));
+            killed.send_line("trust_migrate_controller_key_to_session_custody");
         }
         for (unsigned i = random() % 60; i > 0; --i) {
             const auto line = killed.next_line();
@@ -60,14 +60,14 @@ TEST_F(KilledLibrary, LosesNeitherLoginNorKeysNorTrust) {
         killed.kill();
 
         Program next({BRIDGE_PROGRAM});
-        next.tell(R"(account_load_session {"path":")" + path() + "\"}");
+        next.send_line(R"(account_load_session {"path":")" + path() + "\"}");
         EXPECT_THAT(next.next_line().value_or(""), HasSubstr(R"("access_token":"token-)"));
-        next.tell("key = trust_controller_key_session");
+        next.send_line("key = trust_controller_key_session");
         next.next_line();
-        next.tell(
+        next.send_line(
             R"(trust_sign_device_pop {"account_id":"a","challenge":"c","controller_key_session":"$key"})");
         EXPECT_THAT(next.next_line().value_or(""), HasSubstr("signature"));
-        next.tell("trust_local_status");
+        next.send_line("trust_local_status");
         const std::string status = next.next_line().value_or("");
         const std::size_t at = status.find(R"("snapshot_epoch":)");
         if (accepted == 0 && at == std::string::npos) continue;

@@ -20,7 +20,7 @@ TEST(RelayCalls, FindTheNearestRelayAndItsHost) {
     environment.set("HOME", home.path());
     Program library({BRIDGE_PROGRAM});
     const auto ask = [&](const std::string& call) {
-        library.tell(call);
+        library.send_line(call);
         auto line = library.next_line(30s);
         while (line && line->starts_with("    [")) line = library.next_line();  // skips log lines
         return line.value_or("no answer");

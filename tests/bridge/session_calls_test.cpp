@@ -88,13 +88,14 @@ TEST_F(SessionCalls, FirstFrameHasTheSizeOfItsView) {
     const std::int64_t id = connect(1).session.value().id;
     EXPECT_TRUE(
         poll_until(id, [](const auto& updates) { return updates.frame && updates.frame->width == 400; }));
-    const bridge::VideoOptions wish{
+    const bridge::VideoOptions options{
         .quality_preset = bridge::QualityPresetDto::Low, .custom_ratio = 1, .max_long_edge = 400};
-    EXPECT_FALSE(ask<call::session_apply_video_options>(id, wish).error);
+    EXPECT_FALSE(ask<call::session_apply_video_options>(id, options).error);
     EXPECT_TRUE(host->line_with("applied preset=Low")) << "the stream continues unchanged";
     EXPECT_FALSE(ask<call::session_disconnect>(id).error);
-    const std::string said = host->transcript();
-    EXPECT_EQ(said.find("keyframe queued"), said.rfind("keyframe queued")) << "there was a second keyframe";
+    const std::string output = host->transcript();
+    EXPECT_EQ(output.find("keyframe queued"), output.rfind("keyframe queued"))
+        << "there was a second keyframe";
 }
 
 TEST_F(SessionCalls, FramesFitIntoAViewOfAnotherShape) {

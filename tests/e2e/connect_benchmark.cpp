@@ -59,8 +59,8 @@ class Deployment {
                             "--key=" + base::to_hex(Bytes(32, kController))});
         if (!controller.line_with("ok")) return 0;
         controller.finish();
-        const std::string said = controller.transcript();
-        const auto figures = nlohmann::json::parse(said.substr(said.rfind("\n{") + 1), nullptr, false);
+        const std::string output = controller.transcript();
+        const auto figures = nlohmann::json::parse(output.substr(output.rfind("\n{") + 1), nullptr, false);
         return figures.is_object() ? figures.value("first_picture_ms", 0.0) : 0;
     }
 

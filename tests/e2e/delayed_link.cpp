@@ -24,7 +24,7 @@ base::FileDescriptor plug_into(const Network& network, const std::string& link) 
     ifreq request{};
     std::strncpy(request.ifr_name, link.c_str(), IFNAMSIZ - 1);
     request.ifr_flags = IFF_TAP | IFF_NO_PI;
-    if (::ioctl(end.get(), TUNSETIFF, &request) != 0) base::end_process("no end of a road: " + link);
+    if (::ioctl(end.get(), TUNSETIFF, &request) != 0) base::end_process("no end of a link: " + link);
     network.ip("link set " + link + " up");
     return end;
 }
@@ -34,7 +34,7 @@ base::FileDescriptor plug_into(const Network& network, const std::string& link) 
 DelayedLink::DelayedLink(const Network& network, const std::string& link, const Network& other,
                          const std::string& other_link)
     : directions_{Direction{plug_into(network, link)}, Direction{plug_into(other, other_link)}},
-      thread_(base::Thread::start("long-road", [this] { run(); }).value()) {}
+      thread_(base::Thread::start("delayed-link", [this] { run(); }).value()) {}
 
 DelayedLink::~DelayedLink() {
     stop_.wake();

@@ -139,7 +139,7 @@ double worst_blur(const Picture& page, const Bytes& shown) {
 }
 constexpr double kReadable = 0.5;  // all letters can be distinguished
 
-/// What a user sees of one page.
+/// The measurements for one page.
 struct Seen {
     std::optional<double> readable_s;
     std::array<double, kMeasuringTimes.size()>

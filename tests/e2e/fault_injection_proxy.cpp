@@ -24,7 +24,7 @@ FaultInjectionProxy::FaultInjectionProxy(const std::string& host, const NetworkF
       faults_(faults),
       front_(open_socket()),
       forging_socket_(open_socket()),
-      thread_(base::Thread::start("spoiling-proxy", [this] { run(); }).value()) {}
+      thread_(base::Thread::start("fault-proxy", [this] { run(); }).value()) {}
 
 FaultInjectionProxy::~FaultInjectionProxy() {
     stop_.wake();
@@ -39,7 +39,7 @@ void FaultInjectionProxy::run() {
         const bool idle = in_flight_.empty() && !faults_.download;
         (void)::poll(sources.data(), sources.size(), idle ? -1 : 1);
         if (sources[0].revents != 0) return;
-        for (auto* way : {&to_host_, &to_controllers_}) way->carry(std::uint64_t{kbps_} * 125);
+        for (auto* bottleneck : {&to_host_, &to_controllers_}) bottleneck->carry(std::uint64_t{kbps_} * 125);
         if (faults_.download) {
             download_.run(to_controllers_, base::monotonic_now());
             downloaded_bytes_ = download_.bytes();
@@ -64,8 +64,8 @@ void FaultInjectionProxy::take(const Socket& from, const base::SocketAddress& to
     for (int copies = happens(faults_.duplicates) ? 2 : 1; copies > 0; --copies) {
         Instant passed = base::monotonic_now();
         if (kbps_ != 0) {
-            testing::Bottleneck& way = from == front_ ? to_controllers_ : to_host_;
-            const auto through = way.pass(datagram.size() + kAddressed, passed);
+            testing::Bottleneck& bottleneck = from == front_ ? to_controllers_ : to_host_;
+            const auto through = bottleneck.pass(datagram.size() + kAddressed, passed);
             if (!through) continue;
             passed = *through;
         }

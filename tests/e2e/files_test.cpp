@@ -125,7 +125,7 @@ TEST_F(FilesTest, InterruptedFileContinuesAfterAControllerCrash) {
         return ::stat(file.c_str(), &status) == 0 && status.st_size > 0 ? status.st_ino : 0;
     };
     RemoteControl killed(host_id, address, key(1));
-    killed.tell("fetch large " + here.path().string());
+    killed.send_line("fetch large " + here.path().string());
     ASSERT_TRUE(testing::eventually("the file starts to arrive", [&] { return inode(partial) != 0; }));
     killed.kill();
     const ino_t left = inode(partial);

@@ -30,7 +30,7 @@ class RemoteControl : public Program {
         return "no answer";
     }
     std::string execute(const std::string& command) {
-        tell(command);
+        send_line(command);
         return answer();
     }
 
@@ -64,7 +64,7 @@ class DesktopTest : public ::testing::Test {
     static std::string run_host(std::vector<std::string> arguments, const std::string& input = "") {
         arguments.insert(arguments.begin(), HOST_PROGRAM);
         Program program(arguments);
-        if (!input.empty()) program.tell(input);
+        if (!input.empty()) program.send_line(input);
         program.finish();
         return program.transcript();
     }

@@ -43,7 +43,7 @@ Program::Program(const std::vector<std::string>& command) {
     arguments.reserve(command.size() + 1);
     for (const std::string& argument : command) arguments.push_back(const_cast<char*>(argument.c_str()));
     arguments.push_back(nullptr);
-    std::signal(SIGPIPE, SIG_IGN);  // tell() handles the error instead
+    std::signal(SIGPIPE, SIG_IGN);  // send_line() handles the error instead
     Pipe to_program, from_program;
     id_ = ::fork();
     if (id_ == 0) {
@@ -66,7 +66,7 @@ Program::~Program() {
     wait();
 }
 
-void Program::tell(const std::string& line) const {
+void Program::send_line(const std::string& line) const {
     const std::string text = line + "\n";
     if (::write(input_.get(), text.data(), text.size()) != static_cast<ssize_t>(text.size())) {
         throw std::runtime_error("can't write to the program's standard input");

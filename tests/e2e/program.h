@@ -26,7 +26,7 @@ class Program {
     explicit Program(const std::vector<std::string>& command);
     ~Program();
 
-    void tell(const std::string& line) const;
+    void send_line(const std::string& line) const;
     /// Returns std::nullopt if no line arrives in time, or if the program has ended.
     std::optional<std::string> next_line(Duration timeout = 30s);
     /// Skips lines until one contains this text, and returns it.

@@ -57,18 +57,18 @@ class RelayTest : public ::testing::Test {
     testing::AccountService account_;
 };
 
-::testing::AssertionResult says(const Program& program, const std::string& text) {
+::testing::AssertionResult logs(const Program& program, const std::string& text) {
     return testing::eventually(text, [&] { return program.transcript().contains(text); });
 }
 
 TEST_F(RelayTest, HostRegistersWithItsRelays) {
     const auto singapore = start_relay("SG"), hong_kong = start_relay("HK");
     const auto host = start_host();
-    EXPECT_TRUE(says(*singapore, "v5 rendezvous cid="));
-    EXPECT_TRUE(says(*hong_kong, "v5 rendezvous cid="));
+    EXPECT_TRUE(logs(*singapore, "v5 rendezvous cid="));
+    EXPECT_TRUE(logs(*hong_kong, "v5 rendezvous cid="));
     for (const char* text : {"→ SG 192.88.99.1:21230 live_addr=192.88.99.100:21230",
                              "[register] hk: admission material ACK", "[trust-sync] applied newer snapshot"})
-        EXPECT_TRUE(says(*host, text)) << host->transcript();
+        EXPECT_TRUE(logs(*host, text)) << host->transcript();
 }
 
 TEST_F(RelayTest, HostIsPublishedIfItsAccountVouchesForIt) {

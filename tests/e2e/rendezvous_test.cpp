@@ -125,10 +125,10 @@ class RendezvousTest : public ::testing::Test {
     static std::string path_of(std::unique_ptr<RemoteControl> controller) {
         if (controller->connect_result != "ok") return controller->connect_result;
         controller->finish();
-        const std::string said = controller->transcript();
+        const std::string output = controller->transcript();
         const std::string name = "\"path\":\"";
-        const std::size_t at = said.find(name) + name.size();
-        return said.substr(at, said.find('"', at) - at);
+        const std::size_t at = output.find(name) + name.size();
+        return output.substr(at, output.find('"', at) - at);
     }
     /// Returns true if the host receives commands, and video frames arrive.
     static bool runs(RemoteControl& controller) {
@@ -219,7 +219,7 @@ TEST_F(RendezvousTest, ADownloadContinuesAfterTheRelayWasRestarted) {
     };
     const std::string fetch = "fetch large " + here.path().string();
     const auto interrupted = connect_in_time_from(other);
-    interrupted->tell(fetch);
+    interrupted->send_line(fetch);
     ASSERT_TRUE(testing::eventually("a part of the file", [&] { return partial_bytes() > 1'000'000; }));
     singapore_->stop();
     EXPECT_THAT(interrupted->answer(), HasSubstr("failed"));
@@ -271,10 +271,10 @@ TEST_F(RendezvousTest, HostOfAnotherRegionIsReachedThroughBothRelays) {
     start_host_in_hong_kong(one);
     auto controller = connect_in_time_from(other);
 
-    const std::string way = "10.9.0.1/24 dev wan";  // connection to the other relay
-    singapore_->server().ip("address delete " + way);
+    const std::string peer_address = "10.9.0.1/24 dev wan";  // connection to the other relay
+    singapore_->server().ip("address delete " + peer_address);
     EXPECT_EQ(controller->execute("wait 4"), "ok");
-    singapore_->server().ip("address add " + way);
+    singapore_->server().ip("address add " + peer_address);
     EXPECT_TRUE(runs(*controller)) << "the host was away only briefly";
 
     hong_kong.stop();  // closes the tunnel permanently

@@ -42,8 +42,8 @@ class ServiceTest : public DesktopTest, public ::testing::WithParamInterface<boo
                            {kLaunchctl, "print", "gui/" + std::to_string(::getuid()) + "/com.quillomar.host"},
                            {.errors = "/dev/null", .pipe_output = true})
                            .value();
-        const Bytes said = base::read_file(program.output(), 10'000).value();
-        return {std::string(text_of(said)), program.wait().code().value()};
+        const Bytes output = base::read_file(program.output(), 10'000).value();
+        return {std::string(text_of(output)), program.wait().code().value()};
     }
     /// Waits until a daemon with another process id than `before` is running, and returns its status.
     nlohmann::json status_after(pid_t before) const {

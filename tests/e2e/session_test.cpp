@@ -87,11 +87,12 @@ TEST_F(SessionTest, StartsWithASingleKeyframe) {
     ASSERT_EQ(controller.connect_result, "ok");
     show(window->display(), window->window(), colourful_screen(kWidth, kHeight));
     EXPECT_LE(difference_from_screen(controller), kSharp);
-    const std::string said = host->transcript();
+    const std::string output = host->transcript();
     std::size_t keyframes = 0;
-    for (std::size_t at = 0; (at = said.find("keyframe queued", at)) != std::string::npos; ++at) ++keyframes;
-    EXPECT_EQ(keyframes, 1U) << said;
-    EXPECT_NE(said.find("session start: H264"), std::string::npos) << "the controller's preferred codec";
+    for (std::size_t at = 0; (at = output.find("keyframe queued", at)) != std::string::npos; ++at)
+        ++keyframes;
+    EXPECT_EQ(keyframes, 1U) << output;
+    EXPECT_NE(output.find("session start: H264"), std::string::npos) << "the controller's preferred codec";
 }
 
 TEST_F(SessionTest, ShowsTheScreenInEveryCodec) {

@@ -37,16 +37,17 @@ Network::Network() {
     if (::unshare(CLONE_NEWNET) != 0) base::end_process("a network of one's own takes root");
     network_ = current_network();
     std::ofstream("/proc/sys/net/ipv4/ip_forward") << 1;
-    if (::setns(before.get(), CLONE_NEWNET) != 0) base::end_process("no way back from a new network");
+    if (::setns(before.get(), CLONE_NEWNET) != 0) base::end_process("leaving the new network has failed");
     ip("link set lo up");
 }
 
 Network::ScopedEntry::ScopedEntry(const Network& network) : home_(current_network()) {
-    if (::setns(network.network_.get(), CLONE_NEWNET) != 0) base::end_process("no way into a network");
+    if (::setns(network.network_.get(), CLONE_NEWNET) != 0)
+        base::end_process("entering the network has failed");
 }
 
 Network::ScopedEntry::~ScopedEntry() {
-    if (::setns(home_.get(), CLONE_NEWNET) != 0) base::end_process("no way back from a network");
+    if (::setns(home_.get(), CLONE_NEWNET) != 0) base::end_process("leaving the network has failed");
 }
 
 void Network::ip(const std::string& arguments) const {

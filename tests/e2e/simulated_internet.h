@@ -47,8 +47,8 @@ class SimulatedInternet {
     std::unique_ptr<DelayedLink> attach_far_away(const Network& server,
                                                  const std::vector<std::string>& addresses) const;
 
-    /// How a router translates ports. SamePort: a computer's port has the same number for all destinations.
-    /// PortPerDestination: each destination sees a different port, which can't be predicted.
+    /// The port translation of a router. SamePort: a computer's port has the same number for all
+    /// destinations. PortPerDestination: each destination sees a different port, which can't be predicted.
     enum class Nat { SamePort, PortPerDestination };
 
     /// A computer at 192.168.N.2, behind a router at 192.88.99.100 + N. N is `number`.

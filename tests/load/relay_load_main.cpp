@@ -51,7 +51,7 @@ std::shared_ptr<base::UdpSocket> loopback_socket(std::uint8_t network = 0) {
     return std::make_shared<base::UdpSocket>(std::move(socket));
 }
 
-/// Forwards all datagrams to the targets in turn.
+/// Forwards the datagrams to the targets in rotation.
 void pass_on(const base::UdpSocket& socket, const std::vector<base::SocketAddress>& targets,
              std::size_t at_once, const std::stop_token& stop) {
     base::DatagramBatch received(64);
