@@ -9,12 +9,12 @@ namespace quillomar::host {
 
 ControllerWorkers::~ControllerWorkers() { close(); }
 
-void ControllerWorkers::spawn(std::shared_ptr<base::UdpSocket> socket, ReceivedFrame client_hello,
+void ControllerWorkers::spawn(const std::shared_ptr<base::UdpSocket>& socket, ReceivedFrame client_hello,
                               SessionStartContext context) {
     const base::SocketAddress source = client_hello.source;
     auto inbox = std::make_shared<RouterInbox>(kMaxQueued);
     (void)inbox->try_send(std::move(client_hello));
-    HostSocket listener(std::move(socket), inbox);
+    HostSocket listener(socket, inbox);
     workers_.insert_or_assign(
         source, Running{inbox, ControllerWorker::spawn(std::move(listener), std::move(context))});
 }

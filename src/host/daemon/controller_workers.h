@@ -22,7 +22,7 @@ class ControllerWorkers {
     ~ControllerWorkers();
 
     /// Starts a session with its first frame, a ClientHello. The session sends through `socket`.
-    void spawn(std::shared_ptr<base::UdpSocket> socket, ReceivedFrame client_hello,
+    void spawn(const std::shared_ptr<base::UdpSocket>& socket, ReceivedFrame client_hello,
                SessionStartContext context);
     /// Doesn't block. Drops the frame if the session's queue is full.
     void forward_to_worker(const base::SocketAddress& worker, ReceivedFrame frame);

@@ -130,7 +130,8 @@ std::expected<codec::Size, std::string> DisplayModeSwitch::apply_display_resolut
     return codec::Size{mode.pixel_width, mode.pixel_height};
 }
 
-void DisplayModeSwitch::restore_session_display_modes(SwitchedDisplays switched, std::string_view label) {
+void DisplayModeSwitch::restore_session_display_modes(const SwitchedDisplays& switched,
+                                                      std::string_view label) {
     std::lock_guard lock(modes_lock_);
     for (const std::uint32_t display : switched) {
         const auto sessions = sessions_.find(display);

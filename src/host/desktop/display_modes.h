@@ -55,7 +55,7 @@ class DisplayModeSwitch {
         SwitchedDisplays& switched);
     /// Call at the end of a session. Restores its displays, except those that another running session has
     /// switched, too.
-    void restore_session_display_modes(SwitchedDisplays switched, std::string_view label);
+    void restore_session_display_modes(const SwitchedDisplays& switched, std::string_view label);
 
  private:
     using Backups = std::map<std::uint32_t, OriginalDisplayModeBackup>;

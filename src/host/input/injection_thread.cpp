@@ -7,7 +7,7 @@ namespace quillomar::host {
 
 InjectionThread::InjectionThread(PlatformBackend& backend, std::shared_ptr<const base::Waker> session)
     : backend_(backend), session_(std::move(session)) {
-    auto thread = base::Thread::start("input", [this](std::stop_token stop) { run(stop); });
+    auto thread = base::Thread::start("input", [this](const std::stop_token& stop) { run(stop); });
     if (!thread) base::end_process("failed to spawn thread");
     thread_ = *std::move(thread);
 }

@@ -162,6 +162,7 @@ Outcome<std::string> AttachReader::forward(Frame frame) {
     ReceivedFrame received{std::move(frame), relay_};
     const Instant deadline = base::monotonic_now() + kForwardTimeout;
     base::Sent sent;
+    // NOLINTNEXTLINE(bugprone-use-after-move): a full channel doesn't move the value
     while ((sent = session_->inbox->try_send(std::move(received))) == base::Sent::Full) {
         const Instant now = base::monotonic_now();
         if (const auto alive = deadline_->check(now); !alive)

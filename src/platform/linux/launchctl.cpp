@@ -10,7 +10,7 @@
 namespace quillomar::platform {
 
 std::string launchctl_program() {
-    const std::string name = "launchctl";
+    std::string name = "launchctl";
     std::istringstream path(base::environment("PATH").value_or(""));
     for (std::string folder; std::getline(path, folder, ':');) {
         if (::access((std::filesystem::path(folder) / name).c_str(), X_OK) == 0) return name;

@@ -134,7 +134,8 @@ std::expected<std::unique_ptr<Clipboard>, CaptureError> open_clipboard() {
     TRY(XConnection connection, XConnection::open());
     const auto state = std::make_shared<ClipboardState>(std::move(connection));
     TRY_DO(state->start());
-    auto server = base::Thread::start("clipboard", [state](std::stop_token stop) { serve(*state, stop); });
+    auto server =
+        base::Thread::start("clipboard", [state](const std::stop_token& stop) { serve(*state, stop); });
     if (!server) return fail(capture_error::OsError{-1, "clipboard thread: " + server.error().message()});
     return std::make_unique<XClipboard>(state, *std::move(server));
 }

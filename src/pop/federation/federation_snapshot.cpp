@@ -17,6 +17,7 @@ void FederationSnapshot::send(const base::UdpSocket& socket, const FedRegistry& 
                               std::span<const FederationPeer> peers) {
     const std::vector<std::string> lines = next_lines(registry);
     std::vector<ByteView> datagrams;
+    datagrams.reserve(lines.size());
     for (const std::string& line : lines) datagrams.push_back(bytes_of(line));
     for (const FederationPeer& peer : peers) {
         if (auto sent = socket.send_all_to(datagrams, peer.address); !sent) {

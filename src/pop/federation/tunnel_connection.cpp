@@ -140,7 +140,8 @@ class TunnelConnection {
 
 }  // namespace
 
-TunnelEnd serve_tunnel(TlsStream tls, TunnelRole role, const FederationTables& tables, std::stop_token stop) {
+TunnelEnd serve_tunnel(TlsStream tls, TunnelRole role, const FederationTables& tables,
+                       const std::stop_token& stop) {
     return TunnelConnection(std::move(tls), role, tables).run(stop);
 }
 

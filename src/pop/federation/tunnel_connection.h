@@ -7,6 +7,7 @@ namespace quillomar::pop {
 
 /// Serves an established tunnel on the calling thread until it ends. A slow stream, controller or host
 /// doesn't block the others.
-TunnelEnd serve_tunnel(TlsStream tls, TunnelRole role, const FederationTables& tables, std::stop_token stop);
+TunnelEnd serve_tunnel(TlsStream tls, TunnelRole role, const FederationTables& tables,
+                       const std::stop_token& stop);
 
 }  // namespace quillomar::pop

@@ -31,10 +31,11 @@ TunnelRuntime::TunnelRuntime(TunnelSettings settings, const FederationTables& ta
     : settings_(std::move(settings)), tables_(tables) {
     fmt::print(stderr, "INFO federated mTLS tunnel runtime starting: listen={} peers={}\n",
                settings_.listen.text(), settings_.identity.pinned_peers.size());
-    threads_.push_back(start_thread("fed-tunnel-listener", [this](std::stop_token stop) { listen(stop); }));
+    threads_.push_back(
+        start_thread("fed-tunnel-listener", [this](const std::stop_token& stop) { listen(stop); }));
     for (const PinnedPeer& peer : settings_.identity.pinned_peers) {
-        threads_.push_back(
-            start_thread("fed-tunnel-dialer", [this, &peer](std::stop_token stop) { dial(peer, stop); }));
+        threads_.push_back(start_thread("fed-tunnel-dialer",
+                                        [this, &peer](const std::stop_token& stop) { dial(peer, stop); }));
     }
 }
 
@@ -71,7 +72,7 @@ void TunnelRuntime::listen(const std::stop_token& stop) {
         });
         if (!admitted) continue;
         auto thread = base::Thread::start(
-            "fed-tunnel", [this, accepted = *std::move(accepted)](std::stop_token own_stop) mutable {
+            "fed-tunnel", [this, accepted = *std::move(accepted)](const std::stop_token& own_stop) mutable {
                 accept(std::move(accepted), own_stop);
             });
         if (thread) {

@@ -44,7 +44,7 @@ void ApiReporter::send(Report&& report) {
     ++drops_;
     if (sent == base::Sent::Closed) return;
     reports_.try_recv();
-    reports_.try_send(std::move(report));
+    reports_.try_send(std::move(report));  // NOLINT(bugprone-use-after-move): a full channel doesn't move it
 }
 
 void ApiReporter::shut_down() {

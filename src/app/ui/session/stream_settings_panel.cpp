@@ -107,6 +107,7 @@ void StreamSettingsPanel::offer_codecs(std::vector<std::optional<VideoCodec>> co
     if (codecs == codecs_) return;
     codecs_ = std::move(codecs);
     std::vector<PopoverMenuOption> options;
+    options.reserve(codecs_.size());
     for (const auto codec : codecs_)
         options.emplace_back(codec,
                              codec ? LocalizedText(QString::fromUtf8(codec_name(*codec))) : kAutomatic);
