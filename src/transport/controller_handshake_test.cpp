@@ -95,7 +95,7 @@ TEST(ControllerHandshake, MatchesTheTestVectors) {
     host.trusted = {signer.public_key()};
     std::map<PayloadType, Bytes> seen;
     host.from_controller = [&](const Frame& frame) { seen[frame.payload_type] = frame.payload; };
-    host.network = [&](Frame frame) {
+    host.network = [&](const Frame& frame) {
         seen[frame.payload_type] = frame.payload;
         return std::vector{frame};
     };
@@ -126,7 +126,7 @@ TEST(ControllerHandshake, ToleratesRepeatedStaleAndReorderedFrames) {
     LoopbackHost earlier;
     earlier.trusted = {kController.public_key()};
     std::vector<Frame> old_frames;
-    earlier.network = [&](Frame frame) {
+    earlier.network = [&](const Frame& frame) {
         old_frames.push_back(frame);
         return std::vector{frame};
     };
@@ -135,7 +135,7 @@ TEST(ControllerHandshake, ToleratesRepeatedStaleAndReorderedFrames) {
     LoopbackHost host;
     host.password = "correct horse";
     std::optional<Frame> held_back;  // the first chunk of the HostHello arrives after the second one
-    host.network = [&](Frame frame) {
+    host.network = [&](const Frame& frame) {
         std::vector<Frame> arriving;
         if (frame.payload_type == PayloadType::HsHelloRetryCookie) arriving = {old_frames[0]};
         if (frame.payload_type == PayloadType::HsChunk && !held_back) {
@@ -283,7 +283,7 @@ TEST(ControllerHandshake, OnlyTheHostCanAnswerAPassword) {
     LoopbackHost host;
     host.password = "correct horse";
     std::size_t plain_answers = 255;
-    host.network = [&](Frame frame) {
+    host.network = [&](const Frame& frame) {
         std::vector<Frame> arriving;
         if (frame.payload_type == PayloadType::AuthPassword) {
             Frame plain = frame;

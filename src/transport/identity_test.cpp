@@ -59,6 +59,7 @@ TEST(DeviceIdentity, ConcurrentCallsCreateOnlyOneKey) {
     fs::path path = folder / "new" / "folders" / "device.key";
     std::vector<std::string> ids(8);
     std::vector<std::thread> threads;
+    threads.reserve(ids.size());
     for (std::string& id : ids) {
         threads.emplace_back([&id, &path] { id = DeviceIdentity::load_or_generate(path).value().device_id; });
     }

@@ -4,6 +4,7 @@
 #include <sstream>
 
 #include "account_service.h"
+#include "base/environment.h"
 #include "base/files.h"
 #include "base/stored_file.h"
 #include "base/testing/eventually.h"
@@ -33,6 +34,7 @@ constexpr const char* kPassword = "correct horse";
 std::vector<std::string> relay_addresses() {
     std::vector<std::string> addresses;
     const auto directory = transport::builtin_directory();
+    addresses.reserve(directory.entries.size());
     for (const auto& relay : directory.entries)
         addresses.push_back(relay.udp_addr_literal.substr(0, relay.udp_addr_literal.find(':')));
     return addresses;
@@ -42,7 +44,8 @@ std::vector<std::string> relay_addresses() {
 class Computer {
  public:
     Computer(testing::AccountService& account, const std::string& name, int number)
-        : address_("127.0.0.1:" + std::to_string(21300 + number)), desktop_(std::getenv("DISPLAY")) {
+        : address_("127.0.0.1:" + std::to_string(21300 + number)),
+          desktop_(base::environment("DISPLAY").value()) {
         environment_["HOME"] = home_.path();
         environment_["QUILLOMAR_TRUST_SYNC_INTERVAL_MS"] = "10000";
         const auto key = transport::DeviceIdentity::load_or_generate(home_ / ".quillomar/host.key").value();
@@ -330,7 +333,8 @@ TEST_F(UserJourneyTest, ControlsTwoComputers) {
     EXPECT_TRUE(ada.shows_text("session-link-strip", "Connected"));
 
     // Copy and paste in both directions.
-    const auto here = clipboard_of(std::getenv("DISPLAY")), there = clipboard_of(studio_->desktop());
+    const auto here = clipboard_of(base::environment("DISPLAY").value()),
+               there = clipboard_of(studio_->desktop());
     here->set_text("from Ada's desk");
     EXPECT_TRUE(eventually_contains(*there, "from Ada's desk"));
     there->set_text("from the studio");

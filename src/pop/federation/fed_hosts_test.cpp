@@ -92,7 +92,7 @@ TEST_F(FedHostsTest, ChecksTheHostsNewestRegistration) {
     const auto after = [&](AttachRegime regime) {
         bind(TrustedControllers{{controller.public_key}});
         EXPECT_EQ(open(), "");
-        bind(regime);
+        bind(std::move(regime));
         std::string refusal = admit(proof());
         hosts.forget_attempts(host.device_id);
         EXPECT_EQ(open(), refusal == "generation_changed" ? "" : refusal);

@@ -269,6 +269,7 @@ TEST_F(RelayFederationTest, MisbehavingPeerAffectsOnlyItsOwnTunnel) {
     EXPECT_TRUE(ends_after(Bytes{0, 0, 0, 1, 99}));
 
     std::vector<base::TcpStream> silent;  // each of them occupies a handshake, except for the last one
+    silent.reserve(20);
     for (int i = 0; i < 20; ++i) silent.push_back(base::TcpStream::connect(home).value());
     silent.clear();
 

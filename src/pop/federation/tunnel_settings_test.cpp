@@ -33,7 +33,7 @@ class TunnelSettingsTest : public ::testing::Test {
     std::string failure() const {
         CaptureStderr();
         const bool usable = read_tunnel_settings(peers).has_value();
-        const std::string log = GetCapturedStderr();
+        std::string log = GetCapturedStderr();
         EXPECT_EQ(usable, log.empty());
         return log;
     }

@@ -14,6 +14,7 @@ constexpr Instant kStart = Instant(1h);
 
 std::vector<ClipboardChunk> decoded(const std::vector<Bytes>& messages) {
     std::vector<ClipboardChunk> chunks;
+    chunks.reserve(messages.size());
     for (const Bytes& message : messages) chunks.push_back(ClipboardChunk::decode(message).value());
     return chunks;
 }

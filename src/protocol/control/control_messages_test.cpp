@@ -115,7 +115,7 @@ TEST(ControlClose, TruncatedBodiesHaveNoReason) {
     EXPECT_EQ(busy.encode(), (Bytes{0xE0, 0x07}));
     EXPECT_EQ(ControlCloseBody::decode(busy.encode()), busy);
 
-    auto kind = [](Bytes payload) {
+    auto kind = [](const Bytes& payload) {
         return capture_unavailable_name(ControlCloseBody::decode(payload).capture_unavailable_kind());
     };
     EXPECT_EQ(kind({0, 7, 0, 2}), "desktop_inaccessible");

@@ -20,6 +20,7 @@ class FileReorder : public ::testing::Test {
         auto fate = buffer.accept(progress, std::move(given), released);
         if (!fate) return base::debug(fate.error());
         std::vector<std::uint64_t> indexes;
+        indexes.reserve(released.size());
         for (const FileBlock& b : released) indexes.push_back(b.block_index);
         return base::debug(*fate) + " " + base::debug(indexes);
     }
