@@ -5,6 +5,7 @@
 
 #include "base/channel.h"
 #include "base/child_process.h"
+#include "base/environment.h"
 #include "base/files.h"
 #include "base/stored_file.h"
 #include "fixture.h"
@@ -92,7 +93,7 @@ TEST_P(ServiceTest, RestartsWhenKilledAndStopsWhenUninstalled) {
                 return sd_bus_reply_method_return(call, "u", 1u);
             });
     }
-    const std::string trusted = std::getenv("QUILLOMAR_TRUSTED_CONTROLLER_PUBKEYS_HEX");
+    const std::string trusted = base::environment("QUILLOMAR_TRUSTED_CONTROLLER_PUBKEYS_HEX").value();
     const std::vector<std::string> install = {"install", "127.0.0.1:0", "--real",
                                               "--env=QUILLOMAR_HOST_TRUST_BINDING_MODE=observe",
                                               "--env=QUILLOMAR_TRUSTED_CONTROLLER_PUBKEYS_HEX=" + trusted};
