@@ -11,6 +11,7 @@ namespace {
 TEST(Bands, CoverEachRowOnceWithConcurrentCallers) {
     static constexpr std::size_t kRows = 1003, kMinRows = 100;
     std::vector<std::jthread> callers;
+    callers.reserve(6);
     for (int caller = 0; caller < 6; ++caller) {
         callers.emplace_back([] {
             for (int round = 0; round < 200; ++round) {

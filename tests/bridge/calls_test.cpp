@@ -92,6 +92,7 @@ TEST(Calls, HangingConnectsDontBlockOtherCalls) {
                std::tuple(params, library.ask<bridge::call::trust_controller_key_session>().value()));
 
     std::vector<std::int64_t> connects;
+    connects.reserve(8);
     for (int i = 0; i < 8; ++i)
         connects.push_back(library.begin(bridge::call::connect_v2::kNumber, arguments));
     const Instant start = base::monotonic_now();

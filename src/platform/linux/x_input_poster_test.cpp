@@ -170,6 +170,7 @@ TEST(XInputPoster, ReconnectsToTheServer) {
 TEST(XInputPoster, CanBeCreatedConcurrently) {
     VirtualDisplay server;
     std::vector<std::future<bool>> sessions;
+    sessions.reserve(4);
     for (int i = 0; i < 4; ++i) {
         sessions.push_back(std::async(std::launch::async, [] {
             bool permitted = true;

@@ -144,6 +144,7 @@ TEST_F(PullQueueTest, ListsSeveralFoldersAtTheSameTime) {
     library.answer_always<Start>({.status = transfer(1, State::Queued)});
     const auto pulled_all = queue.pull({entry("docs", Kind::Directory)}, here.path(), false);
     std::vector<bridge::FileEntryInfo> folders;
+    folders.reserve(10);
     for (int i = 0; i < 10; ++i) folders.push_back(entry("docs/" + std::to_string(i), Kind::Directory));
     library.answer<List>(page(folders));
     ASSERT_TRUE(wait_until([&] { return library.calls<List>().size() == 9; }));
