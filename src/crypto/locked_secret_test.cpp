@@ -49,7 +49,7 @@ TEST(LockedSecret, FailsWhenEverySlotIsTaken) {
 
 TEST(SecretArena, IgnoresAddressesThatAreNotItsSlots) {
     SecretArena arena;
-    arena.free(&arena);
+    arena.free(&arena);  // NOLINT(clang-analyzer-unix.Malloc): not the free() of C
     std::uint8_t* slot = arena.alloc();
     slot[1] = 5;
     arena.free(slot + 1);

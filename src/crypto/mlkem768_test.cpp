@@ -22,11 +22,11 @@ TEST(MlKem768, MatchesTheTestVectors) {
     for (const auto& vector : testing::load_vectors("mlkem768.json")) {
         MlKemKeyPair pair =
             mlkem768::keygen(fixed_bytes<32>(vector.at("d")), fixed_bytes<32>(vector.at("z")));
-        EXPECT_EQ(digest(pair.public_key), vector.at("ek_sha256"));
-        EXPECT_EQ(digest(pair.secret.view()), vector.at("dk_sha256"));
+        EXPECT_EQ(digest(pair.public_key), vector.at("ek_sha256").get<std::string>());
+        EXPECT_EQ(digest(pair.secret.view()), vector.at("dk_sha256").get<std::string>());
 
         auto sent = mlkem768::encapsulate(pair.public_key, fixed_bytes<32>(vector.at("m"))).value();
-        EXPECT_EQ(digest(sent.ciphertext), vector.at("ct_sha256"));
+        EXPECT_EQ(digest(sent.ciphertext), vector.at("ct_sha256").get<std::string>());
         Secret32 expected(fixed_bytes<32>(vector.at("shared_secret")));
         EXPECT_TRUE(sent.shared_secret == expected);
         EXPECT_TRUE(mlkem768::decapsulate(pair.secret, sent.ciphertext) == expected);
