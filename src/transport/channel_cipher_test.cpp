@@ -52,9 +52,10 @@ TEST(SessionEncryption, MatchesTheTestVectors) {
         Frame plain = frame_of(vector.at("fields"));
         Bytes datagram = sealed(plain, direction).encode().value();
         if (vector.contains("bytes")) {
-            EXPECT_EQ(base::to_hex(datagram), vector.at("bytes"));
+            EXPECT_EQ(base::to_hex(datagram), vector.at("bytes").get<std::string>());
         } else {
-            EXPECT_EQ(base::to_hex(crypto::default_suite().transcript_hash(datagram)), vector.at("sha256"));
+            EXPECT_EQ(base::to_hex(crypto::default_suite().transcript_hash(datagram)),
+                      vector.at("sha256").get<std::string>());
         }
         ++datagrams;
 

@@ -72,7 +72,7 @@ TEST_F(RelayTest, HostRegistersWithItsRelays) {
 }
 
 TEST_F(RelayTest, HostIsPublishedIfItsAccountVouchesForIt) {
-    testing::TrustReaderService reader(testing::KeyHolder(testing::AccountService::kSigner));
+    testing::TrustReaderService reader{testing::KeyHolder(testing::AccountService::kSigner)};
     reader.configure(environment_);
     environment_.set("QUILLOMAR_POP_WIRE_MODE", "v4-strict");
     const auto relay = start_relay("SG");
