@@ -9,6 +9,27 @@ namespace {
 
 using protocol::Frame;
 
+/// A controller that is connected over UDP, and the sender of its video.
+struct UdpController {
+    explicit UdpController(Instant now) : sender(link, spawn_video_pacer(listener).value(), 100'000, now) {}
+
+    /// Waits until no more packets arrive, and returns their number.
+    int received_packets() const {
+        int packets = 0;
+        Bytes packet(Frame::kMaxLen);
+        while (socket.receive_from(packet, base::monotonic_now() + 200ms)) ++packets;
+        return packets;
+    }
+
+    const base::UdpSocket socket = testing::loopback_socket();
+    HostSocket listener{std::make_shared<base::UdpSocket>(testing::loopback_socket()),
+                        std::make_shared<RouterInbox>()};
+    SessionLink link{listener, testing::session(transport::Direction::HostToController),
+                     testing::session(transport::Direction::ControllerToHost), socket.local_address().value(),
+                     9};
+    VideoSender sender;
+};
+
 /// A sender on a relay's TCP connection whose outbox is only emptied by the test.
 class VideoSenderTest : public ::testing::Test {
  protected:
@@ -72,13 +93,8 @@ TEST_F(VideoSenderTest, SendsOnlyAKeyframeAfterADroppedFrame) {
 }
 
 TEST_F(VideoSenderTest, SendsSpareCopiesIfRepairsWouldTakeLong) {
-    HostSocket listener(std::make_shared<base::UdpSocket>(testing::loopback_socket()),
-                        std::make_shared<RouterInbox>());
-    const auto controller = testing::loopback_socket();
-    SessionLink link{listener, testing::session(transport::Direction::HostToController),
-                     testing::session(transport::Direction::ControllerToHost),
-                     controller.local_address().value(), 9};
-    VideoSender over_udp(link, spawn_video_pacer(listener).value(), 100'000, now);
+    UdpController controller(now);
+    VideoSender& over_udp = controller.sender;
     std::uint64_t sent_bytes = 0;
     const auto packets_of_a_frame = [&](Duration round_trip, std::uint16_t loss_permille, bool keyframe) {
         video.qos.reset_path(now, sent_bytes);
@@ -89,10 +105,7 @@ TEST_F(VideoSenderTest, SendsSpareCopiesIfRepairsWouldTakeLong) {
             video.qos.on_probe_reply(probe.reply_with_loss(loss_permille), now);
         }
         EXPECT_TRUE(over_udp.send(video, {Bytes(5000, 1), 1, keyframe}, stages, now += 1s));
-        int packets = 0;
-        Bytes packet(Frame::kMaxLen);
-        while (controller.receive_from(packet, base::monotonic_now() + 200ms)) ++packets;
-        return packets;
+        return controller.received_packets();
     };
     EXPECT_EQ(packets_of_a_frame(300ms, 0, true), 4);
     EXPECT_EQ(packets_of_a_frame(300ms, 20, true), 4 + 2 + 4);
@@ -102,12 +115,8 @@ TEST_F(VideoSenderTest, SendsSpareCopiesIfRepairsWouldTakeLong) {
 }
 
 TEST_F(VideoSenderTest, AudioIsSentTwiceUntilThePacketLossIsKnown) {
-    HostSocket listener(std::make_shared<base::UdpSocket>(testing::loopback_socket()),
-                        std::make_shared<RouterInbox>());
-    SessionLink link{listener, testing::session(transport::Direction::HostToController),
-                     testing::session(transport::Direction::ControllerToHost),
-                     testing::loopback_socket().local_address().value(), 9};
-    const VideoSender over_udp(link, spawn_video_pacer(listener).value(), 100'000, now);
+    UdpController controller(now);
+    VideoSender& over_udp = controller.sender;
     BandwidthEstimator bandwidth(now);
     bandwidth.probe_sent(1, 100'000, now);
     bandwidth.answered(1, 0, now += 20ms);
@@ -118,35 +127,24 @@ TEST_F(VideoSenderTest, AudioIsSentTwiceUntilThePacketLossIsKnown) {
 }
 
 TEST_F(VideoSenderTest, ResendsMissingChunksButIgnoresRepeatedRequests) {
-    const auto controller = testing::loopback_socket();
-    HostSocket listener(std::make_shared<base::UdpSocket>(testing::loopback_socket()),
-                        std::make_shared<RouterInbox>());
-    SessionLink link{listener, testing::session(transport::Direction::HostToController),
-                     testing::session(transport::Direction::ControllerToHost),
-                     controller.local_address().value(), 9};
-    VideoSender over_udp(link, spawn_video_pacer(listener).value(), 100'000, now);
+    UdpController controller(now);
+    VideoSender& over_udp = controller.sender;
     const BandwidthEstimator bandwidth(now);
-    const auto arrived = [&] {
-        int packets = 0;
-        Bytes packet(Frame::kMaxLen);
-        while (controller.receive_from(packet, base::monotonic_now() + 200ms)) ++packets;
-        return packets;
-    };
 
     ASSERT_TRUE(over_udp.send(video, {Bytes(5000, 1), 1, true}, stages, now));
-    EXPECT_EQ(arrived(), 4 + 2) << "one parity chunk per two chunks";
+    EXPECT_EQ(controller.received_packets(), 4 + 2) << "one parity chunk per two chunks";
     const protocol::VideoRepairNack nack{{{.frame_id = 1, .offset = 1300, .length = 2000}}};
     ASSERT_TRUE(over_udp.repair(nack, bandwidth, now));
-    EXPECT_EQ(arrived(), 2);
+    EXPECT_EQ(controller.received_packets(), 2);
     ASSERT_TRUE(over_udp.repair(nack, bandwidth, now + 30ms));
-    EXPECT_EQ(arrived(), 0) << "the chunks are still in flight";
+    EXPECT_EQ(controller.received_packets(), 0) << "the chunks are still in flight";
     ASSERT_TRUE(over_udp.repair(nack, bandwidth, now + 40ms));
-    EXPECT_EQ(arrived(), 2);
+    EXPECT_EQ(controller.received_packets(), 2);
 
     ASSERT_TRUE(over_udp.send(video, {Bytes(1000, 1), 2, true}, stages, now + 1s));
-    EXPECT_EQ(arrived(), 2) << "one chunk has no parity";
+    EXPECT_EQ(controller.received_packets(), 2) << "one chunk has no parity";
     ASSERT_TRUE(over_udp.repair(nack, bandwidth, now + 1s));
-    EXPECT_EQ(arrived(), 0) << "chunks before a keyframe are no longer needed";
+    EXPECT_EQ(controller.received_packets(), 0) << "chunks before a keyframe are no longer needed";
 
     over_udp.pacer().set_pace(10'000);
     ASSERT_TRUE(over_udp.send(video, {Bytes(20'000, 1), 3, true}, stages, now + 2s));
@@ -156,31 +154,20 @@ TEST_F(VideoSenderTest, ResendsMissingChunksButIgnoresRepeatedRequests) {
 }
 
 TEST_F(VideoSenderTest, RepairsTheFirstVideoFrameOnlyAfterAProbeReply) {
-    const auto controller = testing::loopback_socket();
-    HostSocket listener(std::make_shared<base::UdpSocket>(testing::loopback_socket()),
-                        std::make_shared<RouterInbox>());
-    SessionLink link{listener, testing::session(transport::Direction::HostToController),
-                     testing::session(transport::Direction::ControllerToHost),
-                     controller.local_address().value(), 9};
-    VideoSender over_udp(link, spawn_video_pacer(listener).value(), 100'000, now);
-    const auto receives_packets = [&] {
-        int packets = 0;
-        Bytes packet(Frame::kMaxLen);
-        while (controller.receive_from(packet, base::monotonic_now() + 200ms)) ++packets;
-        return packets > 0;
-    };
+    UdpController controller(now);
+    VideoSender& over_udp = controller.sender;
     BandwidthEstimator bandwidth(now);
     bandwidth.probe_sent(1, 0, now);
     ASSERT_TRUE(over_udp.send(video, {Bytes(32'000, 1), 1, true}, stages, now));
-    ASSERT_TRUE(receives_packets());
+    ASSERT_GT(controller.received_packets(), 0);
     bandwidth.probe_sent(2, 50'000, now);
 
     const protocol::VideoRepairNack end{{{.frame_id = 1, .offset = 20'000, .length = 12'000}}};
     ASSERT_TRUE(over_udp.repair(end, bandwidth, now + 100ms));
-    EXPECT_FALSE(receives_packets());
+    EXPECT_EQ(controller.received_packets(), 0);
     bandwidth.answered(2, 0, now + 1s);
     ASSERT_TRUE(over_udp.repair(end, bandwidth, now + 1s));
-    EXPECT_TRUE(receives_packets());
+    EXPECT_GT(controller.received_packets(), 0);
 }
 
 }  // namespace
