@@ -1,9 +1,7 @@
 #include "app/core/common/open_external_url.h"
 
-#include <QProcess>
-
+#include "app/core/common/background_process.h"
 #include "app/core/common/future_timeout.h"
-#include "base/open_file_limit.h"
 
 namespace quillomar::app {
 
@@ -11,9 +9,7 @@ namespace quillomar::app {
 constexpr std::chrono::seconds kStarterTime{3};
 
 QFuture<bool> open_external_url(const QString& url) {
-    // This has no parent, so that the browser stays open when the app exits.
-    auto* const starter = new QProcess;
-    QObject::connect(starter, &QProcess::finished, starter, &QObject::deleteLater);
+    QProcess* const starter = new_background_process();
     starter->setStandardInputFile(QProcess::nullDevice());
     starter->setStandardOutputFile(QProcess::nullDevice());
     starter->setStandardErrorFile(QProcess::nullDevice());
@@ -21,7 +17,6 @@ QFuture<bool> open_external_url(const QString& url) {
                             .then([](const std::tuple<int, QProcess::ExitStatus>& end) {
                                 return end == std::tuple(0, QProcess::NormalExit);
                             });
-    starter->setChildProcessModifier([] { base::restore_open_file_limit(); });
     starter->start(QStringLiteral("xdg-open"), {url});
     if (!starter->waitForStarted()) {
         delete starter;

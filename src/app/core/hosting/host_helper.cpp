@@ -5,18 +5,17 @@
 #include <unistd.h>
 
 #include <QCoreApplication>
-#include <QProcess>
 #include <QRegularExpression>
 #include <array>
 #include <csignal>
 
 #include "app/core/account/account_session_manager.h"
 #include "app/core/common/app_logger.h"
+#include "app/core/common/background_process.h"
 #include "app/core/common/coroutine.h"
 #include "app/core/hosting/host_files.h"
 #include "app/core/hosting/host_launch_config.h"
 #include "base/environment.h"
-#include "base/open_file_limit.h"
 #include "base/strings.h"
 #include "base/udp_socket.h"
 #include "base/utf8.h"
@@ -107,9 +106,7 @@ bool is_app_translocated() { return QCoreApplication::applicationFilePath().cont
 QFuture<HostResult<HelperRunResult>> run_host_helper(const QString& program, const QStringList& arguments,
                                                      const QString& input) {
     using Result = HostResult<HelperRunResult>;
-    // This has no parent, so that an installation isn't interrupted when the app exits.
-    auto* const process = new QProcess;
-    QObject::connect(process, &QProcess::finished, process, &QObject::deleteLater);
+    QProcess* const process = new_background_process();
     auto ended = QtFuture::connect(process, &QProcess::finished)
                      .then([process](const std::tuple<int, QProcess::ExitStatus>& end) -> Result {
                          const auto [code, how] = end;
@@ -123,7 +120,6 @@ QFuture<HostResult<HelperRunResult>> run_host_helper(const QString& program, con
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     environment.insert(u"LANGUAGE"_qs, language_code());
     process->setProcessEnvironment(environment);
-    process->setChildProcessModifier([] { base::restore_open_file_limit(); });
     process->start(program, arguments);
     if (!process->waitForStarted()) {
         const std::string why = process->errorString().toStdString();
