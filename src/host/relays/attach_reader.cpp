@@ -77,8 +77,11 @@ AttachReader::Step AttachReader::serve() {
         if (end_.stop_requested()) return Next::End;
         alive = stream_->receive();
     }
-    if (!alive) return fail(fmt::format("{}: {}", stream_->reading(), alive.error().message()));
-    return Next::Continue;
+    if (alive) return Next::Continue;
+    // Relays close the connection when the controller has left.
+    const bool closed = alive.error().kind() == base::IoErrorKind::UnexpectedEof && stream_->between_frames();
+    if (closed && attempts_ > 0) return Next::End;
+    return fail(fmt::format("{}: {}", stream_->reading(), alive.error().message()));
 }
 
 AttachReader::Step AttachReader::on_frame(Frame frame) {

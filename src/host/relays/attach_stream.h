@@ -24,6 +24,9 @@ class AttachStream {
         return received_ - taken_ < kPrefix ? "tcp read len" : "tcp read frame";
     }
 
+    /// Returns true if the last received frame is complete.
+    bool between_frames() const { return received_ == taken_; }
+
     /// Blocks until the next frame arrives.
     std::expected<protocol::Frame, std::string> read_setup_frame(Instant deadline,
                                                                  const std::stop_token& stop);

@@ -148,6 +148,22 @@ TEST_F(AttachWorkerTest, DoesntLogThatTheRelayReplacesAnAttach) {
     EXPECT_THAT(log, HasSubstr("attach ended region=SG")) << "losing the current attach is an error";
 }
 
+TEST_F(AttachWorkerTest, DoesntLogThatTheRelayClosesTheAttachAfterASession) {
+    ::testing::internal::CaptureStderr();
+    workers_.set_registered(true);
+    Leg leg = accept_attached();
+    EXPECT_EQ(leg.connect(controller_, *this), std::nullopt);
+    const Leg next = accept_attached();
+    leg.stream->shut_down_writing();
+    for (Frame frame; leg.frames.recv_frame_with_timeout(frame, 20s) == true;) {  // until the host closes it
+    }
+    std::this_thread::sleep_for(500ms);  // the host checks for ended connections every 250 ms
+    workers_.end(base::monotonic_now() + 10s);
+    const std::string log = ::testing::internal::GetCapturedStderr();
+    EXPECT_THAT(log, HasSubstr("controller session over SG"));
+    EXPECT_THAT(log, Not(HasSubstr("attach ended")));
+}
+
 TEST_F(AttachWorkerTest, RegistersAgainIfTheRelayRejectsTheAttach) {
     materials_->set(std::make_shared<const AdmissionDocuments>(protocol::AdmissionMaterial()));
     workers_.set_registered(true);
