@@ -60,33 +60,11 @@ constexpr Report kReports[] = {
 
 const Report& report_of(Kind kind) { return *std::ranges::find(kReports, kind, &Report::kind); }
 
-/// Codes of the service that code() returns unchanged, because the user interface handles them.
-constexpr std::string_view kPassedOn[] = {
-    "recovery_ended",
-    "recovery_expired",
-    "invalid_totp_code",
-    "too_many_attempts",
-    "too_many_requests",
-    "totp_code_replayed",
-    "signer_unavailable",
-    "totp_step_up_locked",
-    "totp_step_up_required",
-    "recovery_resume_locked",
-    "password_login_disabled",
-    "recovery_fallback_locked",
-    "account_number_unavailable",
-    "client_version_unsupported",
-    "controller_request_forbidden",
-    "controller_request_not_pending",
-    "host_registration_totp_required",
-    "host_enrollment_delivery_locked",
-    "host_enrollment_delivery_rejected",
-    "host_enrollment_delivery_unavailable",
-};
-
+/// An error code of the service. If its kind is ServerError, code() returns it unchanged, because the user
+/// interface handles it.
 struct ServiceCode {
     std::string_view code;
-    Kind kind;
+    std::optional<Kind> kind;  ///< std::nullopt: depends on the HTTP status, see kind_of()
 };
 constexpr ServiceCode kServiceCodes[] = {
     {"invalid_credentials", Kind::InvalidCredentials},
@@ -117,7 +95,6 @@ constexpr ServiceCode kServiceCodes[] = {
     {"platform_staff_forbidden", Kind::RoleCeilingExceeded},
     {"quota_ceiling_exceeded", Kind::QuotaCeilingExceeded},
     {"account_tree_cycle_forbidden", Kind::AccountTreeCycle},
-    // Known to the user interface by their codes, regardless of the HTTP status
     {"recovery_ended", Kind::ServerError},
     {"recovery_expired", Kind::ServerError},
     {"too_many_attempts", Kind::ServerError},
@@ -132,7 +109,19 @@ constexpr ServiceCode kServiceCodes[] = {
     {"host_enrollment_delivery_locked", Kind::ServerError},
     {"host_enrollment_delivery_rejected", Kind::ServerError},
     {"host_enrollment_delivery_unavailable", Kind::ServerError},
+    {"signer_unavailable", std::nullopt},
+    {"totp_step_up_locked", std::nullopt},
+    {"password_login_disabled", std::nullopt},
+    {"client_version_unsupported", std::nullopt},
+    {"controller_request_forbidden", std::nullopt},
+    {"controller_request_not_pending", std::nullopt},
 };
+
+/// Returns nullptr for an unknown code.
+const ServiceCode* find_service_code(std::string_view code) {
+    const auto* const found = std::ranges::find(kServiceCodes, code, &ServiceCode::code);
+    return found != std::end(kServiceCodes) ? found : nullptr;
+}
 
 struct ErrorResponse {
     std::optional<std::string> error;
@@ -161,9 +150,8 @@ Kind kind_of(std::uint16_t status) {
 }  // namespace
 
 std::string AccountError::code() const {
-    const bool passed_on =
-        kind == Kind::ServerError && std::ranges::find(kPassedOn, detail) != std::end(kPassedOn);
-    return passed_on ? detail : std::string(report_of(kind).code);
+    if (kind == Kind::ServerError && find_service_code(detail)) return detail;
+    return std::string(report_of(kind).code);
 }
 
 std::string AccountError::message() const {
@@ -181,8 +169,8 @@ std::string AccountError::debug_form() const {
 
 AccountError AccountError::from_reply(const base::HttpReply& reply) {
     std::string code = code_of(reply);
-    const auto* known = std::ranges::find(kServiceCodes, code, &ServiceCode::code);
-    const Kind kind = known != std::end(kServiceCodes) ? known->kind : kind_of(reply.status);
+    const ServiceCode* const known = find_service_code(code);
+    const Kind kind = known && known->kind ? *known->kind : kind_of(reply.status);
     if (kind == Kind::ServerError) return {kind, std::move(code), reply.status};
     return {kind, kind == Kind::OwnershipConflict ? std::move(code) : ""};
 }

@@ -31,6 +31,25 @@ TEST(AccountError, ErrorCodeTakesPrecedenceOverHttpStatus) {
     }
 }
 
+TEST(AccountError, KeepsCodesThatTheUserInterfaceHandles) {
+    struct Case {
+        std::uint16_t status;
+        std::string service_code;
+        std::string code;
+    };
+    const Case cases[] = {
+        {401, "recovery_ended", "recovery_ended"},
+        {409, "client_version_unsupported", "client_version_unsupported"},
+        {401, "client_version_unsupported", "token_expired"},
+        {400, "invalid_code", "invalid_mfa"},
+        {400, "unknown", "server_error"},
+    };
+    for (const Case& c : cases) {
+        const std::string body = R"({"error":")" + c.service_code + "\"}";
+        EXPECT_EQ(AccountError::from_reply({.status = c.status, .body = body}).code(), c.code) << body;
+    }
+}
+
 TEST(AccountError, IsPrintable) {
     EXPECT_EQ(base::debug(AccountError{AccountError::Kind::TokenExpired}), "TokenExpired");
     EXPECT_EQ(base::debug(AccountError{AccountError::Kind::NetworkError, "gone"}), R"(NetworkError("gone"))");
