@@ -47,6 +47,11 @@ bool is_default_host_name(const QString& host_name) {
 
 }  // namespace
 
+bool GrantActionError::is_signer_unavailable() const {
+    return code == "delivery_unavailable" || code == "signer_unavailable" || code == "service_unavailable" ||
+           code == "http_503";
+}
+
 GrantActionError grant_action_error_of(const AccountApiError& error) {
     if (error.session_ended()) return {.code = "session_expired"};
     if (error.kind != AccountApiError::Kind::Refused) return {.code = "unexpected", .message = error.text()};

@@ -21,6 +21,9 @@ struct GrantActionError {
     std::optional<HostAccessScope> scope = {};
     bool operator==(const GrantActionError&) const = default;
 
+    /// Returns true if no permissions can be signed at the moment. An approval is valid anyway: the
+    /// permission is issued later.
+    bool is_signer_unavailable() const;
     /// Returns the code and the message, for the technical details.
     std::string text() const { return message.empty() ? code : code + ": " + message; }
 };

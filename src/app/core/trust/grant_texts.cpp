@@ -201,10 +201,6 @@ constexpr Text kPendingApply{u"Approved: the signing service has yet to issue th
                              u"已批准：等待密钥机签发并应用到快照。", u"已核准：等待簽發服務簽發授權。"};
 constexpr Text kRequestRejected{u"The request was rejected.", u"已拒绝该申请。", u"已拒絕該申請。"};
 
-bool is_any(std::string_view code, std::initializer_list<std::string_view> codes) {
-    return std::ranges::find(codes, code) != codes.end();
-}
-
 QString remark(const Text& brackets, const QString& text) {
     return text.isEmpty() ? text : LocalizedText(brackets, {text}).to_string();
 }
@@ -262,13 +258,12 @@ LocalizedText grant_error_text(const GrantActionError& error) {
     const std::string reason = error.reason.value_or("");
     const QString why = QString::fromStdString(reason.empty() ? error.message : reason);
     if (reason == "missing_configuration") return grant_error_text({.code = reason});
-    if (is_any(error.code, {"signing_rejected", "device_grant_delivery_rejected"})) {
+    if (error.code == "signing_rejected" || error.code == "device_grant_delivery_rejected") {
         if (why == u"delivery_rejected") return kSigningRejected;
         if (why == u"build_invalid_context") return kInvalidContext;
         return {kKeyMachineRejected, {remark(kInBrackets, why)}};
     }
-    if (is_any(error.code, {"delivery_unavailable", "signer_unavailable", "service_unavailable", "http_503"}))
-        return {kNotAvailable, {remark(kReason, why)}};
+    if (error.is_signer_unavailable()) return {kNotAvailable, {remark(kReason, why)}};
     const auto* const known =
         std::ranges::find(kErrors, error.code, &std::pair<std::string_view, Text>::first);
     if (known != kErrors.end()) return known->second;

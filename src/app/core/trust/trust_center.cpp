@@ -15,18 +15,8 @@ namespace {
 
 using State = DeviceGrantState;
 
-bool is_any(std::string_view code, std::initializer_list<std::string_view> codes) {
-    return std::ranges::find(codes, code) != codes.end();
-}
-
 bool is_about(const GrantActionError& error, std::string_view code) {
     return error.code == code || error.reason == code;
-}
-
-/// Returns true if the account has approved the grant, but the key can't be added to the signed snapshot yet.
-bool waits_for_issuance(const GrantActionError& error) {
-    return is_any(error.code,
-                  {"delivery_unavailable", "signer_unavailable", "service_unavailable", "http_503"});
 }
 
 }  // namespace
@@ -239,7 +229,7 @@ QFuture<void> TrustCenter::decide(GrantDecision decision, std::string totp_code)
         if (result.status == "APPROVED_PENDING_APPLY") status = "APPROVED";
         if (result.status == "REJECTED") status = "REJECTED";
         if (result.error && result.error->code == "device_grant_request_expired") status = "EXPIRED";
-        if (result.error && approves_request && waits_for_issuance(*result.error)) status = "APPROVED";
+        if (result.error && approves_request && result.error->is_signer_unavailable()) status = "APPROVED";
         if (result.error && result.error->code == "device_key_is_governance_controller") {
             status = "REJECTED";
             state_.grant->grant_result_code = "REJECTED_GOVERNANCE_CONTROLLER";
@@ -255,7 +245,7 @@ QFuture<void> TrustCenter::decide(GrantDecision decision, std::string totp_code)
     if (code == "tenant_admin_required") state_.tenant_admin_required = true;
     Q_EMIT changed();
     // The user's own mistakes don't change anything at the service.
-    if (code.find("totp") != std::string::npos || is_any(code, {"tenant_admin_required", "token_expired"}))
+    if (code.find("totp") != std::string::npos || code == "tenant_admin_required" || code == "token_expired")
         co_return;
     co_await refresh_grants();
 }
