@@ -60,7 +60,9 @@ struct SessionStartContext {
         nullptr;
 
     Duration client_auth_wait = UnencryptedLink::kClientAuthWait;
-    Duration inactivity_limit = 30s;  ///< maximum time without a frame from the controller
+    /// Maximum time without a frame from the controller. Controllers and relays expect the same limit; see
+    /// "If the connection is lost" in docs/design.md.
+    Duration inactivity_limit = 30s;
     /// Maximum number of bytes queued for a relay's TCP connection.
     std::uint64_t relay_backlog_cap = 4 * 1024 * 1024;
 

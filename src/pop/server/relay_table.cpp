@@ -11,7 +11,8 @@ namespace {
 using protocol::PayloadType;
 
 constexpr Duration kHostLifetime = 180s;  // without registration or keepalive
-constexpr Duration kClientSilence = 30s;  // time without frames after which another controller can replace it
+// time without frames after which a controller's session has ended; the same as on the host
+constexpr Duration kClientLifetime = 30s;
 // time without frames after which the host may accept another device of its account
 constexpr Duration kClientTimeout = 5s;
 // time for which a controller is assigned before the host has accepted it
@@ -121,11 +122,11 @@ std::vector<std::uint64_t> RelayTable::prune_expired(Instant now) {
         const auto found = hosts_.find(connection_id);
         if (found == hosts_.end() || found->second.check != when) continue;
         Entry& entry = found->second;
-        if (entry.client && now - entry.client->last_from_client >= kClientSilence) {
+        if (entry.client && now - entry.client->last_from_client >= kClientLifetime) {
             end_session(connection_id, entry, RelayEventKind::ClientSlotReclaimed);
         }
         if (entry.client) {
-            check_at(connection_id, entry, entry.client->last_from_client + kClientSilence);
+            check_at(connection_id, entry, entry.client->last_from_client + kClientLifetime);
         } else if (now - entry.refreshed < kHostLifetime) {
             check_at(connection_id, entry, entry.refreshed + kHostLifetime);
         } else {
@@ -337,7 +338,7 @@ void RelayTable::confirm(std::uint64_t connection_id, Entry& entry, const base::
                           .competing_hellos = {}};
     ++sessions_;
     // An earlier check will schedule the next one.
-    if (entry.check > now + kClientSilence) check_at(connection_id, entry, now + kClientSilence);
+    if (entry.check > now + kClientLifetime) check_at(connection_id, entry, now + kClientLifetime);
     report({RelayEventKind::ClientConfirmed, connection_id, client, entry.host});
 }
 
