@@ -47,10 +47,10 @@ void ControlLoop::housekeeping(Instant now) {
 
 void ControlLoop::handle(const ControlDatagram& datagram, Instant now) {
     if (context_.federation.take_delta(datagram.bytes, datagram.source, now)) return;
-    if (!handle_question(datagram, now)) handle_frame(datagram, now);
+    if (!handle_request(datagram, now)) handle_frame(datagram, now);
 }
 
-bool ControlLoop::handle_question(const ControlDatagram& datagram, Instant now) {
+bool ControlLoop::handle_request(const ControlDatagram& datagram, Instant now) {
     const base::SocketAddress& source = datagram.source;
     if (is_probe(datagram.bytes)) {
         context_.answer("probe pong", {&kProbeAnswer, 1}, source);
@@ -67,7 +67,7 @@ bool ControlLoop::handle_question(const ControlDatagram& datagram, Instant now) 
     }
     const auto request = protocol::parse_rv1_request(datagram.bytes);
     if (!request) return false;
-    if (questions_.allow(source.ip, request->host_id, now)) rendezvous_.handle(*request, source, now);
+    if (requests_.allow(source.ip, request->host_id, now)) rendezvous_.handle(*request, source, now);
     return true;
 }
 
@@ -86,7 +86,7 @@ void ControlLoop::handle_federated_request(const ControlDatagram& datagram, Inst
     }
     const auto nonce = binding ? std::optional(binding->client_request_nonce) : std::nullopt;
     const auto cookie = context_.federation.request(request, nonce, datagram.source, now);
-    if (!cookie || !questions_.allow(datagram.source.ip, request.host_id, now)) return;
+    if (!cookie || !requests_.allow(datagram.source.ip, request.host_id, now)) return;
     const std::string reply = protocol::build_fed_cookie_reply(
         {request.connection_id, *cookie}, context_.settings.signing_key, base::unix_time_us(), binding);
     context_.answer("ZQ-RV1 FED-COOKIE", bytes_of(reply), datagram.source);

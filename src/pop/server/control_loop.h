@@ -27,7 +27,7 @@ class ControlLoop {
     RegisteredHosts& hosts() { return hosts_; }
 
  private:
-    bool handle_question(const ControlDatagram& datagram, Instant now);
+    bool handle_request(const ControlDatagram& datagram, Instant now);
     void handle_federated_request(const ControlDatagram& datagram, Instant now);
     void handle_frame(const ControlDatagram& datagram, Instant now);
 
@@ -39,7 +39,7 @@ class ControlLoop {
     Rendezvous rendezvous_;
     FederatedFrames federated_frames_;
     SessionReports reports_;
-    SourceKeyLimiter questions_{20, 40};
+    SourceKeyLimiter requests_{20, 40};
     SourceKeyLimiter stun_{20, 40};
 };
 

@@ -15,7 +15,7 @@ namespace {
 using protocol::cid_text;
 
 /// A cheap check. Returns true for all datagrams that the control loop can answer.
-bool may_be_question(ByteView datagram) {
+bool may_be_request(ByteView datagram) {
     if (is_probe(datagram)) return true;
     const bool may_be_stun = datagram.size() >= 20 && datagram[0] == 0 && datagram[1] == 1;
     const std::string_view text = text_of(datagram);
@@ -95,12 +95,12 @@ void ReceiveLoop::sort(Item& item, Instant now) {
     if (!frame) {
         if (protocol::is_federation_message(item.datagram) && is_peer(item.source))
             item.sender = SenderClass::Relay;
-        item.destination = may_be_question(item.datagram) ? Destination::Question : Destination::Drop;
+        item.destination = may_be_request(item.datagram) ? Destination::Request : Destination::Drop;
         return;
     }
     item.frame = *frame;
     if (AddressProofs::concerns(*frame)) {
-        item.destination = Destination::Question;
+        item.destination = Destination::Request;
         item.sender = SenderClass::Verifying;
         return;
     }
@@ -116,7 +116,7 @@ void ReceiveLoop::decide(RelayTable& relay, Item& item, Instant now) const {
     if (item.destination == Destination::Session) {
         item.decision = relay.route(item.frame, item.source, item.verified, now);
         if (item.decision.outcome != RelayOutcome::UnknownConnection || parts_.peers.empty()) return;
-        item.destination = Destination::Question;  // possibly of another region
+        item.destination = Destination::Request;  // possibly of another region
         if (is_peer(item.source)) item.sender = SenderClass::Relay;
     } else if (item.destination == Destination::HostMessage) {
         const auto host = relay.host(item.frame.header.connection_id);
@@ -125,7 +125,7 @@ void ReceiveLoop::decide(RelayTable& relay, Item& item, Instant now) const {
 }
 
 void ReceiveLoop::dispatch(const Item& item, Instant now) {
-    if (item.destination == Destination::HostMessage || item.destination == Destination::Question)
+    if (item.destination == Destination::HostMessage || item.destination == Destination::Request)
         return pass_on(item, now);
     if (item.destination == Destination::Session) log_handshake(item);
     const bool forwarded =

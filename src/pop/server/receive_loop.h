@@ -80,7 +80,7 @@ class ReceiveLoop {
     /// together.
     static constexpr std::size_t kBatch = 1024;
 
-    enum class Destination { Session, HostMessage, Question, Drop };
+    enum class Destination { Session, HostMessage, Request, Drop };
     struct Item {
         Destination destination = Destination::Drop;
         ByteView datagram;

@@ -25,7 +25,8 @@ bool same_cookie(std::string_view shown, std::string_view expected) {
 
 }  // namespace
 
-struct Rendezvous::Question {
+/// A controller's request, and what has been found out about it.
+struct Rendezvous::Lookup {
     const protocol::RendezvousRequest& request;
     const base::SocketAddress& source;
     Instant now;
@@ -44,117 +45,114 @@ void Rendezvous::handle(const protocol::RendezvousRequest& request, const base::
     context_.answer("ZQ-RV1 reply", bytes_of(reply({request, source, now, 0, std::nullopt})), source);
 }
 
-std::string Rendezvous::reply(const Question& asked) {
-    Question question = asked;
-    const protocol::RendezvousRequest& request = question.request;
+std::string Rendezvous::reply(Lookup lookup) {
+    const protocol::RendezvousRequest& request = lookup.request;
     const auto digest = crypto::decode_host_id_digest16(request.host_id);
     if (request.rv == 2 && request.request_nonce && digest)
-        question.binding = {*request.request_nonce, *digest};
+        lookup.binding = {*request.request_nonce, *digest};
 
     const auto connection_id = crypto::derive_connection_id(request.host_id);
     if (!connection_id) {
         refused_log.line("ZQ-RV1 decision host_id={} from={} drop=bad_host_id\n",
-                         base::printable(request.host_id), question.source.text());
+                         base::printable(request.host_id), lookup.source.text());
         return error_reply("unknown_host");
     }
-    question.connection_id = *connection_id;
+    lookup.connection_id = *connection_id;
     const auto address = hosts_.address(*connection_id);
-    if (address && context_.settings.advertised_relay) return offer_local(question, *address);
+    if (address && context_.settings.advertised_relay) return offer_local(lookup, *address);
     if (!context_.federation.has_peers()) {
-        refused_log.line("{} drop=rendezvous_disabled\n", question.decision());
+        refused_log.line("{} drop=rendezvous_disabled\n", lookup.decision());
         return error_reply("rendezvous_disabled");
     }
     const protocol::PeerRecord* record = context_.federation.find(*connection_id);
     if (!record) {
-        refused_log.line("{} drop=unknown_host\n", question.decision());
+        refused_log.line("{} drop=unknown_host\n", lookup.decision());
         return error_reply("unknown_host");
     }
-    return offer_federated(question, *record);
+    return offer_federated(lookup, *record);
 }
 
-bool Rendezvous::bound_to(const Question& question, std::string_view registered_host_id) const {
-    return question.request.rv != 2 || (question.binding && question.request.host_id == registered_host_id);
+bool Rendezvous::bound_to(const Lookup& lookup, std::string_view registered_host_id) const {
+    return lookup.request.rv != 2 || (lookup.binding && lookup.request.host_id == registered_host_id);
 }
 
-std::string Rendezvous::offer_local(const Question& question, const base::SocketAddress& host_address) {
+std::string Rendezvous::offer_local(const Lookup& lookup, const base::SocketAddress& host_address) {
     const ServeSettings& settings = context_.settings;
-    const protocol::RendezvousRequest& request = question.request;
-    const RegisteredHost& host = *hosts_.find(question.connection_id);
+    const protocol::RendezvousRequest& request = lookup.request;
+    const RegisteredHost& host = *hosts_.find(lookup.connection_id);
     const auto route =
-        context_.relay.read([&](const RelayTable& relay) { return relay.host(question.connection_id); });
+        context_.relay.read([&](const RelayTable& relay) { return relay.host(lookup.connection_id); });
 
     protocol::RelayOffer offer;
     offer.addr = *settings.advertised_relay;
     offer.region = settings.region;
     offer.host_addr = host_address;
-    offer.client_addr = question.source;
-    if (question.source.ip == host_address.ip) offer.lan_addr = host.lan;  // behind one public address
+    offer.client_addr = lookup.source;
+    if (lookup.source.ip == host_address.ip) offer.lan_addr = host.lan;  // behind one public address
     offer.force_relay = request.nat == ClientNatType::Symmetric;
     offer.relay_tcp_addr = settings.advertised_tcp_relay;
     offer.tcp_relay = offer.relay_tcp_addr.has_value();
     offer.udp_relay = offer.udp_punch = true;
 
-    const std::string cookie =
-        protocol::source_cookie(settings.signing_key, question.source, request.host_id);
+    const std::string cookie = protocol::source_cookie(settings.signing_key, lookup.source, request.host_id);
     const bool verified = request.source_cookie && same_cookie(*request.source_cookie, cookie);
-    granted_log.line("{} route=local relay={} region={} live_host={}\n", question.decision(),
-                     offer.addr.text(), offer.region,
-                     route && route->live ? base::debug(route->address) : "None");
+    granted_log.line("{} route=local relay={} region={} live_host={}\n", lookup.decision(), offer.addr.text(),
+                     offer.region, route && route->live ? base::debug(route->address) : "None");
     granted_log.line(
         "SRCDBG cid={} from={} nat={} cookie_echoed={} verified={} host_addr={} force_relay={} relay_tcp={} "
         "caps={}\n",
-        cid_text(question.connection_id), question.source.text(), base::debug(request.nat),
+        cid_text(lookup.connection_id), lookup.source.text(), base::debug(request.nat),
         request.source_cookie.has_value(), verified, host_address.text(), offer.force_relay,
         base::debug(offer.relay_tcp_addr), offer.tcp_relay ? "tcp_relay,udp_relay,udp_punch" : "");
-    if (!bound_to(question, host.host_id)) {
-        refused_log.line("{} route=local drop=v2_host_mismatch\n", question.decision());
+    if (!bound_to(lookup, host.host_id)) {
+        refused_log.line("{} route=local drop=v2_host_mismatch\n", lookup.decision());
         return error_reply("v2_host_mismatch");
     }
 
-    const base::IpAddress& client = question.source.ip;
-    if (!offer.force_relay && verified && punches_.allow(client, request.host_id, question.now)) {
-        punch(question, host_address);
+    const base::IpAddress& client = lookup.source.ip;
+    if (!offer.force_relay && verified && punches_.allow(client, request.host_id, lookup.now)) {
+        punch(lookup, host_address);
     } else {
         granted_log.line(
             "ZQ-PUNCH1 cid={} skipped: force_relay={} source_verified={} punch_rate_allowed={}\n",
-            cid_text(question.connection_id), offer.force_relay, verified,
-            punches_.would_allow(client, request.host_id, question.now));
+            cid_text(lookup.connection_id), offer.force_relay, verified,
+            punches_.would_allow(client, request.host_id, lookup.now));
     }
-    if (verified) context_.grants.record(question.connection_id, client, question.now);
+    if (verified) context_.grants.record(lookup.connection_id, client, lookup.now);
     return protocol::build_rv1_relay_reply(std::move(offer), settings.signing_key, base::unix_time_us(),
-                                           cookie, question.binding);
+                                           cookie, lookup.binding);
 }
 
-std::string Rendezvous::offer_federated(const Question& question, const protocol::PeerRecord& record) {
+std::string Rendezvous::offer_federated(const Lookup& lookup, const protocol::PeerRecord& record) {
     const crypto::Secret32& signing_key = context_.settings.signing_key;
-    const bool through_tunnel = context_.federation.uses_tunnel(record, question.now);
+    const bool through_tunnel = context_.federation.uses_tunnel(record, lookup.now);
     const std::string_view route = through_tunnel ? "federated_hint" : "federation";
-    if (!bound_to(question, crypto::derive_device_id_hex(record.host_public_key))) {
-        refused_log.line("{} route={} drop=v2_host_mismatch\n", question.decision(), route);
+    if (!bound_to(lookup, crypto::derive_device_id_hex(record.host_public_key))) {
+        refused_log.line("{} route={} drop=v2_host_mismatch\n", lookup.decision(), route);
         return error_reply("v2_host_mismatch");
     }
     if (through_tunnel) {
-        granted_log.line("{} route={} home_region={}\n", question.decision(), route, record.pop_region);
-        return protocol::build_federated_hint({question.connection_id, true, record.pop_region}, signing_key,
-                                              base::unix_time_us(), question.binding);
+        granted_log.line("{} route={} home_region={}\n", lookup.decision(), route, record.pop_region);
+        return protocol::build_federated_hint({lookup.connection_id, true, record.pop_region}, signing_key,
+                                              base::unix_time_us(), lookup.binding);
     }
-    granted_log.line("{} route={} relay={} region={} public_ip={}\n", question.decision(), route,
+    granted_log.line("{} route={} relay={} region={} public_ip={}\n", lookup.decision(), route,
                      record.relay_addr.text(), record.pop_region, base::debug(record.public_ip));
     protocol::RelayOffer offer;
     offer.addr = record.relay_addr;
     offer.region = record.pop_region;
     offer.host_addr = record.relay_addr;
-    offer.client_addr = question.source;
+    offer.client_addr = lookup.source;
     offer.force_relay = true;
     return protocol::build_rv1_relay_reply(std::move(offer), signing_key, base::unix_time_us(), std::nullopt,
-                                           question.binding);
+                                           lookup.binding);
 }
 
-void Rendezvous::punch(const Question& question, const base::SocketAddress& host_address) const {
-    const std::uint64_t connection_id = question.connection_id;
+void Rendezvous::punch(const Lookup& lookup, const base::SocketAddress& host_address) const {
+    const std::uint64_t connection_id = lookup.connection_id;
     const std::uint64_t now_us = base::unix_time_us();
     protocol::PunchInstruction punch{connection_id,
-                                     question.source,
+                                     lookup.source,
                                      context_.settings.region,
                                      now_us ^ std::rotl(connection_id, 23),
                                      now_us,
@@ -170,7 +168,7 @@ void Rendezvous::punch(const Question& question, const base::SocketAddress& host
     }
     if (const auto sent = context_.socket.send_to(*frame, host_address); !sent) {
         refused_log.line("ZQ-PUNCH1 cid={} host={} client={} dropped: {}\n", cid_text(connection_id),
-                         host_address.text(), question.source.text(), sent.error().message());
+                         host_address.text(), lookup.source.text(), sent.error().message());
     }
 }
 

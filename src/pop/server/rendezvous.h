@@ -19,14 +19,14 @@ class Rendezvous {
     void handle(const protocol::RendezvousRequest& request, const base::SocketAddress& source, Instant now);
 
  private:
-    struct Question;
+    struct Lookup;
 
-    std::string reply(const Question& question);
-    std::string offer_local(const Question& question, const base::SocketAddress& host_address);
-    std::string offer_federated(const Question& question, const protocol::PeerRecord& record);
+    std::string reply(Lookup lookup);
+    std::string offer_local(const Lookup& lookup, const base::SocketAddress& host_address);
+    std::string offer_federated(const Lookup& lookup, const protocol::PeerRecord& record);
     /// With rv=2, a reply is bound to the request and to the exact host id in it.
-    bool bound_to(const Question& question, std::string_view registered_host_id) const;
-    void punch(const Question& question, const base::SocketAddress& host_address) const;
+    bool bound_to(const Lookup& lookup, std::string_view registered_host_id) const;
+    void punch(const Lookup& lookup, const base::SocketAddress& host_address) const;
 
     const ControlContext& context_;
     RegisteredHosts& hosts_;
