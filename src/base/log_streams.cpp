@@ -20,6 +20,7 @@ constexpr std::size_t kAtOnce = PIPE_BUF;  // if poll() reports space in a pipe,
 
 std::atomic<bool> dated = false;
 
+template <int kDescriptor>
 std::string with_times(std::string_view text) {
     static bool at_line_start = true;  // guarded by the stream's lock
     std::string lines;
@@ -32,8 +33,7 @@ std::string with_times(std::string_view text) {
 
 template <int kDescriptor>
 ssize_t write_or_leave_out(void*, const char* text, std::size_t size) {
-    const std::string lines =
-        kDescriptor == STDERR_FILENO ? with_times({text, size}) : std::string(text, size);
+    const std::string lines = with_times<kDescriptor>({text, size});
     for (std::string_view rest = lines; !rest.empty();) {
         const auto ready = wait_until_ready(kDescriptor, POLLOUT, monotonic_now());
         if (!ready || !*ready) break;

@@ -8,8 +8,8 @@ namespace quillomar::base {
 /// of the log hangs or is gone, or the disk is full. Output that can't be written immediately is dropped.
 void detach_from_log_readers();
 
-/// After this call, each line on standard error starts with the time. For programs whose log has no
-/// timestamps otherwise. Call detach_from_log_readers() first.
+/// After this call, each line on standard output and standard error starts with the time. For programs whose
+/// logs have no timestamps otherwise. Call detach_from_log_readers() first.
 void date_log_lines();
 /// Returns the beginning of a log line that is written in another way: the time and a space, or an empty
 /// string if lines aren't dated.

@@ -46,6 +46,12 @@ TEST(LogStreams, StuckReaderDoesntBlockTheProgram) {
         ::testing::internal::GetCapturedStderr(),
         ::testing::MatchesRegex("20..-..-..T..:..:..\\.... one line in two parts\n20[^ ]+ another\n"));
 
+    ::testing::internal::CaptureStdout();
+    fmt::print("{}", "a line of standard output\n");
+    std::fflush(stdout);
+    EXPECT_THAT(::testing::internal::GetCapturedStdout(),
+                ::testing::MatchesRegex("20[^ ]+ a line of standard output\n"));
+
     std::fclose(std::exchange(stdout, streams[0]));
     std::fclose(std::exchange(stderr, streams[1]));
 }
