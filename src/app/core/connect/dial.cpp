@@ -173,7 +173,12 @@ QFuture<bridge::ConnectResult> Connector::connect_in_two_attempts(bridge::Connec
         time.start();
         const std::int64_t keys = controller_key_session(request_context);
         const auto result = co_await library_.ask<call::connect_v2>(params, keys);
-        if (result.session && !result.error) co_return result;
+        if (result.session && !result.error) {
+            log_info("connect", fmt::format("connected host={} session={} after {} ms",
+                                            params.host_id.substr(0, kShownOfTarget), result.session->id,
+                                            time.elapsed()));
+            co_return result;
+        }
         // The app may move the controller key to another storage once, when it starts. That cancels a
         // signature in progress, although the user hasn't cancelled anything.
         const std::int64_t keys_now = controller_key_session(request_context);

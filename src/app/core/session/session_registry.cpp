@@ -73,6 +73,7 @@ void SessionRegistry::reorder_session_tabs(int from, int to) {
 QFuture<void> SessionRegistry::close_session_tab(std::int64_t id) {
     const int open = index_of(id);
     if (open < 0 || !closing_.insert(id).second) co_return;
+    log_info("session", fmt::format("closed by the user: session={}", tabs_[open].session));
     Q_EMIT changed();
     co_await library_.ask<call::session_disconnect>(tabs_[open].session);
     if (const int index = index_of(id); index >= 0) remove(index);
