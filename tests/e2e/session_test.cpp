@@ -1,5 +1,6 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
+#include <linux/input-event-codes.h>
 
 #include <thread>
 
@@ -128,6 +129,21 @@ TEST_F(SessionTest, SendsKeyboardAndPointerInput) {
     controller.execute("up Shift");
     controller.execute("press 7");
     EXPECT_EQ(window->typed(text.size() + 2), text + "Q7");
+}
+
+TEST_F(SessionTest, SupportsKeysOfBrazilianJapaneseAndKoreanKeyboards) {
+    ASSERT_EQ(controller.connect_result, "ok");
+    const std::pair<const char*, int> keys[] = {
+        {"0x67", KEY_KPEQUAL}, {"0x85", KEY_KPCOMMA},  {"0x87", KEY_RO},       {"0x88", KEY_KATAKANAHIRAGANA},
+        {"0x89", KEY_YEN},     {"0x8A", KEY_HENKAN},   {"0x8B", KEY_MUHENKAN}, {"0x90", KEY_HANGEUL},
+        {"0x91", KEY_HANJA},   {"0x92", KEY_KATAKANA}, {"0x93", KEY_HIRAGANA}};
+    std::vector<std::string> expected;
+    for (const auto& [usage, kernel_code] : keys) {
+        controller.execute(std::string("press ") + usage);
+        const std::string key = std::to_string(kernel_code + 8);  // X's number of the key
+        expected.insert(expected.end(), {"k+" + key, "k-" + key});
+    }
+    EXPECT_EQ(window->events(expected.size()), expected);
 }
 
 }  // namespace

@@ -22,7 +22,16 @@ constexpr std::uint8_t kKeys[] = {
     124, 123, 125, 126,  // right, left, down, up
     71, 75, 67, 78, 69, 76,  // keypad: Num Lock, slash, asterisk, minus, plus, Enter
     83, 84, 85, 86, 87, 88, 89, 91, 92, 82, 65,  // keypad: 1 to 9, 0, period
-    10, 110,  // the key next to the left Shift, Menu
+    10, 110, kNone, 81,  // the key next to the left Shift, Menu, Power, keypad equals
+};
+
+/// Keys that only Brazilian, Japanese and Korean keyboards have.
+constexpr std::uint16_t kFirstInternational = 133;
+constexpr std::uint8_t kInternational[] = {
+    95, kNone, 94,  // keypad comma, unused, the key next to the right Shift
+    127, 93, 128, 129,  // Hiragana/Katakana, Yen, Henkan, Muhenkan
+    kNone, kNone, kNone, kNone,
+    104, 102, 130, 131,  // Hangul, Hanja, Katakana, Hiragana
 };
 
 constexpr std::uint16_t kFirstModifier = 224;
@@ -40,6 +49,8 @@ std::optional<std::uint16_t> key_code_for_usage(std::uint16_t usage) {
         code = kModifiers[usage - kFirstModifier];
     } else if (usage >= kFirstKey && usage < kFirstKey + std::size(kKeys)) {
         code = kKeys[usage - kFirstKey];
+    } else if (usage >= kFirstInternational && usage < kFirstInternational + std::size(kInternational)) {
+        code = kInternational[usage - kFirstInternational];
     }
     return code == kNone ? std::nullopt : std::optional<std::uint16_t>(code);
 }

@@ -19,9 +19,9 @@ namespace {
 /// Time until a key may get another meaning after it was pressed. Programs look up its meaning with a delay.
 constexpr Duration kRemapDelay = 250ms;
 
-/// The XKB names of the keys, by virtual key code.
-constexpr std::array<std::string_view, 127> kPlaces = [] {
-    std::array<std::string_view, 127> places;
+/// The XKB names of the keys, by virtual key code. Codes above 126 are our own, for Japanese keys.
+constexpr std::array<std::string_view, 132> kPlaces = [] {
+    std::array<std::string_view, 132> places;
     const auto put = [&](std::size_t first, std::initializer_list<std::string_view> names) {
         std::copy(names.begin(), names.end(), places.begin() + static_cast<std::ptrdiff_t>(first));
     };
@@ -33,11 +33,12 @@ constexpr std::array<std::string_view, 127> kPlaces = [] {
     put(54, {"RWIN", "LWIN", "LFSH", "CAPS", "LALT", "LCTL", "RTSH", "RALT", "RCTL"});
     put(65, {"KPDL", "", "KPMU", "", "KPAD", "", "NMLK"});
     put(75, {"KPDV", "KPEN", "", "KPSU"});
-    put(82, {"KP0", "KP1", "KP2", "KP3", "KP4", "KP5", "KP6", "KP7", "", "KP8", "KP9"});
-    put(96, {"FK05", "FK06", "FK07", "FK03", "FK08", "FK09", "", "FK11", "", "PRSC", "", "SCLK", "", "FK10",
-             "COMP"});
+    put(81, {"KPEQ", "KP0", "KP1", "KP2", "KP3", "KP4", "KP5", "KP6", "KP7", "", "KP8", "KP9"});
+    put(93, {"AE13", "AB11", "I129"});
+    put(96, {"FK05", "FK06", "FK07", "FK03", "FK08", "FK09", "HJCV", "FK11", "HNGL", "PRSC", "", "SCLK", "",
+             "FK10", "COMP"});
     put(111, {"FK12", "", "PAUS", "INS", "HOME", "PGUP", "DELE", "FK04", "END", "FK02", "PGDN", "FK01"});
-    put(123, {"LEFT", "RGHT", "DOWN", "UP"});
+    put(123, {"LEFT", "RGHT", "DOWN", "UP", "HKTG", "HENK", "MUHE", "KATA", "HIRA"});
     return places;
 }();
 
