@@ -80,9 +80,10 @@ class MaterialIntake {
     virtual ~MaterialIntake() = default;
     /// Processes a push that hasn't been checked yet. After an error, the connection is closed without an
     /// answer.
-    virtual std::expected<Answer, std::string> take(const Leg& leg,
-                                                    const protocol::AdmissionMaterialPush& push,
-                                                    protocol::AdmissionMaterial&& material, Instant now) = 0;
+    virtual std::expected<Answer, std::string> receive(const Leg& leg,
+                                                       const protocol::AdmissionMaterialPush& push,
+                                                       protocol::AdmissionMaterial&& material,
+                                                       Instant now) = 0;
 };
 
 }  // namespace quillomar::pop

@@ -37,7 +37,7 @@ class Federation {
     /// Returns false if there should be a tunnel to this region, but there is none.
     virtual bool reaches(const std::string& /*region*/) const { return true; }
     /// Processes another relay's record about its hosts. Returns false for any other datagram.
-    virtual bool take_delta(ByteView /*datagram*/, const base::SocketAddress& /*source*/, Instant) {
+    virtual bool handle_delta(ByteView /*datagram*/, const base::SocketAddress& /*source*/, Instant) {
         return false;
     }
     /// Returns the record of a host in any region.

@@ -63,12 +63,12 @@ void DelayedLink::run() {
         const LinkProperties properties = properties_.get();
         for (Direction& direction : directions_) {
             for (ssize_t size; (size = ::read(direction.from.get(), room.data(), room.size())) > 0;)
-                take(direction, properties, ByteView(room).first(static_cast<std::size_t>(size)));
+                forward(direction, properties, ByteView(room).first(static_cast<std::size_t>(size)));
         }
     }
 }
 
-void DelayedLink::take(Direction& direction, const LinkProperties& properties, ByteView packet) {
+void DelayedLink::forward(Direction& direction, const LinkProperties& properties, ByteView packet) {
     if (std::uniform_real_distribution<>()(random_) < properties.loss) return;
     Instant passed = base::monotonic_now();
     if (properties.kbps != 0) {

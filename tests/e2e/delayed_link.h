@@ -42,7 +42,7 @@ class DelayedLink {
     };
 
     void run();
-    void take(Direction& direction, const LinkProperties& properties, ByteView packet);
+    void forward(Direction& direction, const LinkProperties& properties, ByteView packet);
 
     base::Guarded<LinkProperties> properties_;
     std::array<Direction, 2> directions_;

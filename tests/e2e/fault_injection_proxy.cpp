@@ -48,17 +48,17 @@ void FaultInjectionProxy::run() {
         while (const auto received = front_->try_receive_from(room)) {
             Socket& socket = towards_host_[received->source];
             if (!socket) socket = open_socket();
-            take(socket, host_, ByteView(room).first(received->size));
+            forward(socket, host_, ByteView(room).first(received->size));
         }
         for (const auto& [controller, socket] : towards_host_) {
             while (const auto received = socket->try_receive_from(room))
-                take(front_, controller, ByteView(room).first(received->size));
+                forward(front_, controller, ByteView(room).first(received->size));
         }
         send_due(base::monotonic_now());
     }
 }
 
-void FaultInjectionProxy::take(const Socket& from, const base::SocketAddress& to, ByteView datagram) {
+void FaultInjectionProxy::forward(const Socket& from, const base::SocketAddress& to, ByteView datagram) {
     if (happens(faults_.forgeries)) forge(from, to, datagram);
     if (happens(faults_.loss)) return;
     for (int copies = happens(faults_.duplicates) ? 2 : 1; copies > 0; --copies) {

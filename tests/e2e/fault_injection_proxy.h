@@ -49,7 +49,7 @@ class FaultInjectionProxy {
     };
 
     void run();
-    void take(const Socket& from, const base::SocketAddress& to, ByteView datagram);
+    void forward(const Socket& from, const base::SocketAddress& to, ByteView datagram);
     void forge(const Socket& from, const base::SocketAddress& to, ByteView datagram);
     void send_due(Instant now);
     bool happens(double chance) { return std::uniform_real_distribution<>()(random_) < chance; }

@@ -86,8 +86,8 @@ void ClipboardLink::on_payload(ByteView payload, Instant now) {
         too_large_ |= announces_too_large_text(message.error());
         return record_drop(base::debug(message.error()));
     }
-    if (const auto* whole = std::get_if<ClipboardPayload>(&*message)) return take(*whole);
-    if (const auto* chunk = std::get_if<protocol::ClipboardChunk>(&*message)) return take(*chunk, now);
+    if (const auto* whole = std::get_if<ClipboardPayload>(&*message)) return receive(*whole);
+    if (const auto* chunk = std::get_if<protocol::ClipboardChunk>(&*message)) return receive(*chunk, now);
     if (outgoing_) outgoing_->on_ack(std::get<protocol::ClipboardChunkAck>(*message), now);
 }
 
@@ -101,14 +101,14 @@ std::optional<std::string> ClipboardLink::reason_to_ignore_whole_text() const {
     return std::nullopt;
 }
 
-void ClipboardLink::take(const ClipboardPayload& whole) {
+void ClipboardLink::receive(const ClipboardPayload& whole) {
     if (auto reason = reason_to_ignore_whole_text()) return record_drop(*std::move(reason));
     auto text = whole.text();
     if (!text) return record_drop(base::debug(text.error()));
     received_text_ = *std::move(text);
 }
 
-void ClipboardLink::take(const protocol::ClipboardChunk& chunk, Instant now) {
+void ClipboardLink::receive(const protocol::ClipboardChunk& chunk, Instant now) {
     using enum protocol::ReceiptEvent;
     protocol::ChunkReceipt receipt = incoming_.on_chunk(chunk, now);
     if (receipt.text) {

@@ -43,8 +43,8 @@ class ClipboardLink {
     /// Returns the message that contains the whole text, or std::nullopt if the text is sent in chunks.
     std::expected<std::optional<Bytes>, std::string_view> plan_send(std::string text, Instant now);
     std::optional<std::string> reason_to_ignore_whole_text() const;
-    void take(const protocol::ClipboardPayload& whole);
-    void take(const protocol::ClipboardChunk& chunk, Instant now);
+    void receive(const protocol::ClipboardPayload& whole);
+    void receive(const protocol::ClipboardChunk& chunk, Instant now);
     Result send(OutboundLane lane, Bytes payload) const;
     void answer(const protocol::ClipboardChunkAck& ack) const;
 

@@ -20,7 +20,7 @@ struct Clipboard : ::testing::Test {
         return sent ? "ok" : transport::message(sent.error());
     }
     Bytes receive() { return host.receive(PayloadType::ClipboardText).value().payload; }
-    void take(const ClipboardPayload& whole) { link.on_payload(whole.encode().value(), now); }
+    void receive(const ClipboardPayload& whole) { link.on_payload(whole.encode().value(), now); }
 
     /// Advances the time until the host has received the text in chunks. Returns the text.
     std::string text_at_host() {
@@ -99,18 +99,18 @@ TEST_F(Clipboard, ReportsATooLargeHostTextOnce) {
 
 TEST_F(Clipboard, AcceptsUnchunkedTextsOnlyFromHostsWithoutChunks) {
     const ClipboardPayload whole = ClipboardPayload::new_text("whole").value();
-    take(whole);
+    receive(whole);
     host_can(HostInfoBody::kChunkedClipboard);
-    take(whole);
+    receive(whole);
     EXPECT_EQ(link.take_text(), std::nullopt);
     host_can(0);
-    take(whole);
+    receive(whole);
     EXPECT_EQ(link.take_text(), "whole");
     link.on_payload({}, now);
     link.on_payload(Bytes{1, 2, 3}, now);
     link.on_payload(ClipboardChunkSender::create(1, "x", now)->poll(now).front(), now);
     EXPECT_EQ(link.take_text(), "x");
-    take(whole);
+    receive(whole);
     EXPECT_EQ(link.take_text(), std::nullopt) << "the whole text may be older than the chunks";
 }
 

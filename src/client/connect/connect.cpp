@@ -142,8 +142,9 @@ class HostConnector {
             nat_ = ClientNatType::Symmetric;
         } else {
             probe.emplace(*attempt_.socket, rendezvous, selected_pop());
-            relay_client.add(
-                [&](ByteView datagram, const auto& source) { return probe->take(datagram, source); });
+            relay_client.add([&](ByteView datagram, const auto& source) {
+                return probe->handle_answer(datagram, source);
+            });
             if (selected_) start_address_proof(echo);
             if (echo)
                 relay_client.add(

@@ -39,7 +39,7 @@ NatProbe::NatProbe(const base::UdpSocket& socket, const base::SocketAddress& ren
     if (!std::ranges::all_of(ports_, is_asked)) ports_.clear();
 }
 
-bool NatProbe::take(ByteView datagram, const base::SocketAddress& source) {
+bool NatProbe::handle_answer(ByteView datagram, const base::SocketAddress& source) {
     const auto response = protocol::parse_stun_binding_response(datagram);
     if (!response) return false;
     const auto port = std::ranges::find_if(ports_, [&](const Port& asked) {

@@ -20,14 +20,14 @@ std::expected<base::SocketAddress, std::string> resolve_for(const base::UdpSocke
 /// result is Unknown on errors, or after half a second.
 class NatProbe {
  public:
-    /// Sends the requests. The answers arrive at `socket`, and must be passed to take().
+    /// Sends the requests. The answers arrive at `socket`, and must be passed to handle_answer().
     NatProbe(const base::UdpSocket& socket, const base::SocketAddress& rendezvous_address,
              const protocol::PopEndpoint* selected_pop);
 
     /// Returns false if the datagram isn't an answer to this probe.
-    bool take(ByteView datagram, const base::SocketAddress& source);
+    bool handle_answer(ByteView datagram, const base::SocketAddress& source);
     /// Blocks until both answers have arrived or the time is up. `relay_client` must pass its datagrams to
-    /// take().
+    /// handle_answer().
     protocol::ClientNatType result(const RelayClient& relay_client) const;
 
  private:

@@ -25,7 +25,8 @@ TEST(NatProbe, ComparesTheAddressesSeenByTwoPorts) {
         const auto entry = second.entry();
         NatProbe probe(socket, first.address(), &entry);
         RelayClient relay_client(socket, first.address(), 5s);
-        relay_client.add([&](ByteView datagram, const auto& source) { return probe.take(datagram, source); });
+        relay_client.add(
+            [&](ByteView datagram, const auto& source) { return probe.handle_answer(datagram, source); });
         return probe.result(relay_client);
     };
     EXPECT_EQ(type(same), ClientNatType::Cone);

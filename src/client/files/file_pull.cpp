@@ -171,7 +171,7 @@ class FilePull {
         std::optional<FilePayload> payload(std::move(first));
         bool gathered = false;
         for (std::size_t taken = 1; payload; ++taken) {
-            TRY_DO(take(*std::move(payload)));
+            TRY_DO(on_payload(*std::move(payload)));
             if (taken == kBlocksPerAck || progress_.state == FileTransferState::Done) break;
             TRY(payload, registration_.receive_file_payload(Instant()));
             if (payload || all_there() || std::exchange(gathered, true)) continue;
@@ -181,18 +181,18 @@ class FilePull {
         return settle();
     }
 
-    Result take(FilePayload payload) {
-        if (auto* block = std::get_if<FileBlock>(&payload)) return take_block(std::move(*block));
+    Result on_payload(FilePayload payload) {
+        if (auto* block = std::get_if<FileBlock>(&payload)) return on_block(std::move(*block));
         const auto& message = std::get<FileMessage>(payload);
-        if (is_refusal(message)) return take_abort(message);
-        if (message.payload_type == PayloadType::FileDone) return take_done(message);
+        if (is_refusal(message)) return on_abort(message);
+        if (message.payload_type == PayloadType::FileDone) return on_done(message);
         if (message.payload_type == PayloadType::FileDigest && message.body == announced_) {
             return progress_.blocks == 0 ? send_decision() : Result{};
         }
         return fail(Protocol{"unexpected file payload"});
     }
 
-    Result take_abort(const FileMessage& message) {
+    Result on_abort(const FileMessage& message) {
         host_knows_the_end_ = true;
         if (message.payload_type == PayloadType::FileCancel || message.body.empty()) {
             return fail(Protocol{kAborted});
@@ -200,7 +200,7 @@ class FilePull {
         return fail(ProtocolDetail{fmt::format("{}: {}", kAborted, base::printable(text_of(message.body)))});
     }
 
-    Result take_block(FileBlock block) {
+    Result on_block(FileBlock block) {
         TRY_DO(put_in_order(std::move(block)));
         for (const FileBlock& one : in_order_) {
             unwritten_.insert(unwritten_.end(), one.data.begin(), one.data.end());
@@ -231,7 +231,7 @@ class FilePull {
             return result ? Result{} : fail(block_violation(result.error()));
         }
         in_order_.clear();
-        if (auto taken = progress_.take(block); !taken) return fail(block_violation(taken.error()));
+        if (auto taken = progress_.add(block); !taken) return fail(block_violation(taken.error()));
         in_order_.push_back(std::move(block));
         return {};
     }
@@ -247,7 +247,7 @@ class FilePull {
         return ProtocolDetail{std::move(text)};
     }
 
-    Result take_done(const FileMessage& message) {
+    Result on_done(const FileMessage& message) {
         const auto done = protocol::FileDone::decode_body(message.body);
         if (!done) return fail(Protocol{"file done decode failed"});
         if (auto finished = progress_.finish(done->final_size); !finished) {

@@ -72,7 +72,7 @@ void ControlMessages::on_ping(ByteView payload, Instant now) {
     // Hosts answer several times. Only the first answer counts.
     if (text_of(payload) == kKeepalive && std::exchange(echo_awaited_, false) &&
         since_keepalive <= kMaxEchoDelay) {
-        take_round_trip(since_keepalive);
+        record_round_trip(since_keepalive);
     }
     state_->inbound.change([&](SessionInboundState& state) { state.last_ping_payload = to_bytes(payload); });
 }
@@ -133,7 +133,7 @@ void ControlMessages::on_input_ack(ByteView payload, Instant now) {
         (void)send_pending_input(window, outbound_, now);
         return measured;
     });
-    if (round_trip) take_round_trip(*round_trip);
+    if (round_trip) record_round_trip(*round_trip);
     if (std::exchange(last_ack_status_, ack->status) == ack->status) return;
     if (ack->status != protocol::AckStatus::OsInjectOk) {
         diagnostic_event(
@@ -142,7 +142,7 @@ void ControlMessages::on_input_ack(ByteView payload, Instant now) {
     }
 }
 
-void ControlMessages::take_round_trip(Duration round_trip) {
+void ControlMessages::record_round_trip(Duration round_trip) {
     counters_.counts.round_trip = round_trip;
     smoothed_round_trip_ = smoothed_round_trip_ ? (7 * *smoothed_round_trip_ + round_trip) / 8 : round_trip;
 }

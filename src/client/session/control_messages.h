@@ -30,7 +30,7 @@ class ControlMessages {
     /// Returns the smoothed round-trip time, measured at the session's start and with keepalives and input
     /// events.
     std::optional<Duration> smoothed_round_trip() const { return smoothed_round_trip_; }
-    void take_round_trip(Duration round_trip);
+    void record_round_trip(Duration round_trip);
     const CursorShapes& cursor() const { return cursor_; }
     const std::optional<protocol::DisplayNegotiation>& display() const { return display_; }
 

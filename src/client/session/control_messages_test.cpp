@@ -16,7 +16,7 @@ struct Control : ::testing::Test {
     VideoRuntimeCounters counters{now};
     ControlMessages control{state, outbound, counters};
 
-    void take(PayloadType type, Bytes payload) {
+    void receive(PayloadType type, Bytes payload) {
         Frame frame;
         frame.payload_type = type;
         frame.payload = std::move(payload);
@@ -34,10 +34,10 @@ TEST_F(Control, FirstKeepaliveEchoMeasuresTheRoundTrip) {
         const Bytes keepalive = host.receive(PayloadType::ControlPing).value().payload;
         EXPECT_EQ(text_of(keepalive), "quillomar-uplink-keepalive-v1");
         now += delay;
-        take(PayloadType::ControlPing, keepalive);
+        receive(PayloadType::ControlPing, keepalive);
         EXPECT_EQ(inbound(&SessionInboundState::last_ping_payload), keepalive);
         now += 20ms;
-        take(PayloadType::ControlPing, keepalive);
+        receive(PayloadType::ControlPing, keepalive);
         return counters.counts.round_trip;
     };
     EXPECT_EQ(echo_after(30ms), 30ms);
@@ -48,7 +48,7 @@ TEST_F(Control, ReportsTheLossSinceTheLastProbe) {
     const auto reported_loss = [&](std::uint64_t requested, std::uint64_t received) {
         counters.counts.repair_requested_chunks += requested;
         counters.counts.packets_received += received;
-        take(PayloadType::ControlTestDelay, TestDelayBody{.probe_id = 5}.encode());
+        receive(PayloadType::ControlTestDelay, TestDelayBody{.probe_id = 5}.encode());
         return TestDelayBody::decode(host.receive(PayloadType::ControlTestDelay).value().payload)
             ->loss_permille;
     };
@@ -58,16 +58,16 @@ TEST_F(Control, ReportsTheLossSinceTheLastProbe) {
 }
 
 TEST_F(Control, OnlyTheFirstHostVersionReplyIsUsed) {
-    take(PayloadType::ControlHostInfo, {1, 2});
-    take(PayloadType::ControlHostInfo, HostInfoBody{.version = {4, 1, 30}}.encode());
+    receive(PayloadType::ControlHostInfo, {1, 2});
+    receive(PayloadType::ControlHostInfo, HostInfoBody{.version = {4, 1, 30}}.encode());
     const auto reply = inbound(&SessionInboundState::host_info);
     ASSERT_TRUE(reply);
     EXPECT_FALSE(reply->info) << "the first reply was unreadable";
 }
 
 TEST_F(Control, KeepsTheFirstCloseReason) {
-    take(PayloadType::ControlClose, {0, 7, 0, 9});
-    take(PayloadType::ControlClose, {0, 3});
+    receive(PayloadType::ControlClose, {0, 7, 0, 9});
+    receive(PayloadType::ControlClose, {0, 3});
     EXPECT_TRUE(inbound(&SessionInboundState::session_ended));
     EXPECT_EQ(inbound(&SessionInboundState::end_reason),
               LinkLossReason(link_loss::HostScreenUnavailable{CaptureUnavailableKind::Unspecified}));

@@ -142,7 +142,7 @@ std::expected<protocol::AckBody, ConnectError> Session::wait_for_host(
     auto take_replies = [&](SessionInboundState& inbound) {
         const bool is_new = (!ack && inbound.display_ack) || (ack && inbound.host_info);
         if (!ack) ack = std::exchange(inbound.display_ack, std::nullopt);
-        probe.take_reply(inbound);
+        probe.read_reply(inbound);
         ended = inbound.session_ended;
         return is_new || ended;
     };

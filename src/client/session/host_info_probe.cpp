@@ -15,7 +15,7 @@ void HostInfoProbe::ping_answered(Instant now) {
     if (!ping_answered_at_) ping_answered_at_ = now;
 }
 
-void HostInfoProbe::take_reply(const SessionInboundState& inbound) {
+void HostInfoProbe::read_reply(const SessionInboundState& inbound) {
     if (replied_ || !inbound.host_info) return;
     replied_ = true;
     info_ = inbound.host_info->info;

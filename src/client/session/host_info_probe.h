@@ -20,7 +20,7 @@ class HostInfoProbe {
     /// Call this when the host has answered a ping. It should then answer this request soon, too.
     void ping_answered(Instant now);
     /// Stores the host's reply if it has arrived.
-    void take_reply(const SessionInboundState& inbound);
+    void read_reply(const SessionInboundState& inbound);
 
     bool request_due(Instant now) const;
     Outcome<transport::ConnectError> request(const OutboundArbiter& outbound, Instant now);

@@ -48,7 +48,7 @@ void check_in_background(HostInfoProbe probe, const HostFloorPolicy& policy, con
                          SessionState& state, const std::string& host_id, Instant deadline) {
     while (true) {
         const bool ended = state.inbound.read([&](const SessionInboundState& inbound) {
-            probe.take_reply(inbound);
+            probe.read_reply(inbound);
             return inbound.session_ended;
         });
         const Instant now = base::monotonic_now();

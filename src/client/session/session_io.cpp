@@ -47,7 +47,7 @@ SessionIoOwner::SessionIoOwner(Setup setup, base::Waker decoded)
               .over_tcp_relay = setup_.state->video.over_tcp_relay,
               .counters = counters_,
               .requests = requests_,
-              .drain = decode_results_,
+              .decode_results = decode_results_,
               .jobs = setup_.jobs}) {
     setup_.results->set_waker(decoded_);
 }
@@ -139,7 +139,7 @@ void SessionIoOwner::publish_stats(Instant now) {
         state.last_downlink_at = last_downlink_at_;
         return std::exchange(state.first_round_trip, std::nullopt);
     });
-    if (first_round_trip) control_.take_round_trip(*first_round_trip);
+    if (first_round_trip) control_.record_round_trip(*first_round_trip);
 }
 
 bool SessionIoOwner::receive(Instant now) {

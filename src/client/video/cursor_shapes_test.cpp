@@ -17,7 +17,7 @@ CursorShape by_name(std::uint64_t id) { return {.shape_id = id, .width = 1, .hei
 struct Cursors : ::testing::Test {
     CursorShapes cursors;
 
-    void take(const CursorShape& one) { cursors.on_shape(one.encode().value()); }
+    void receive(const CursorShape& one) { cursors.on_shape(one.encode().value()); }
     std::optional<std::uint64_t> shown() const {
         return cursors.shape() ? std::optional(cursors.shape()->shape_id) : std::nullopt;
     }
@@ -40,17 +40,17 @@ TEST_F(Cursors, TrackThePointerPosition) {
 }
 
 TEST_F(Cursors, CacheTheMostRecentlyUsedShapes) {
-    for (std::uint64_t id = 1; id <= 128; ++id) take(shape(id));
-    take(by_name(1));
+    for (std::uint64_t id = 1; id <= 128; ++id) receive(shape(id));
+    receive(by_name(1));
     EXPECT_EQ(shown(), 1u);
     EXPECT_EQ(cursors.shape()->rgba.size(), 4u);
-    take(shape(200));
-    take(by_name(2));
+    receive(shape(200));
+    receive(by_name(2));
     EXPECT_EQ(shown(), std::nullopt) << "shape 2 was the least recently used";
-    take(by_name(1));
+    receive(by_name(1));
     EXPECT_EQ(shown(), 1u);
-    take(shape(1, 9));
-    take(by_name(1));
+    receive(shape(1, 9));
+    receive(by_name(1));
     EXPECT_EQ(cursors.shape()->rgba, Bytes(4, 9));
 }
 

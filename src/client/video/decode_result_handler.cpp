@@ -38,11 +38,11 @@ bool nearly_the_same(int last_requested, int wanted) {
 
 void DecodeResultHandler::handle_decode_results(Instant now) {
     while (auto result = results_->try_recv()) {
-        std::visit([&](auto& one) { take(std::move(one), now); }, *result);
+        std::visit([&](auto& one) { handle(std::move(one), now); }, *result);
     }
 }
 
-void DecodeResultHandler::take(Picture picture, Instant now) {
+void DecodeResultHandler::handle(Picture picture, Instant now) {
     count(picture.frame, now);
     const auto unseen = state_.newest_frame.change([&](std::optional<VideoFrame>& newest) {
         // the old frame is destroyed outside the lock
@@ -52,16 +52,16 @@ void DecodeResultHandler::take(Picture picture, Instant now) {
     adapt_frame_rate(now);
 }
 
-void DecodeResultHandler::take(const KeyframeNeeded& needed, Instant now) {
+void DecodeResultHandler::handle(const KeyframeNeeded& needed, Instant now) {
     requests_.awaiting_keyframe = true;
     (void)requests_.send_keyframe_request(needed.reason, now);
 }
 
-void DecodeResultHandler::take(const DecoderEvent& event, Instant now) {
+void DecodeResultHandler::handle(const DecoderEvent& event, Instant now) {
     if (!state_.over_tcp_relay) (void)requests_.send_keyframe_request(event.reason, now);
 }
 
-void DecodeResultHandler::take(const CodecUnusable& unusable, Instant) {
+void DecodeResultHandler::handle(const CodecUnusable& unusable, Instant) {
     record_unusable_codec(unusable.codec);
     (void)requests_.resend_video_options();
     transport::diagnostic_event("[09]", "video_codec_proved_unusable",
@@ -70,7 +70,7 @@ void DecodeResultHandler::take(const CodecUnusable& unusable, Instant) {
                                  {"probe", codec::hardware_decode_probe_report()}});
 }
 
-void DecodeResultHandler::take(const DecoderFailing& failing, Instant now) {
+void DecodeResultHandler::handle(const DecoderFailing& failing, Instant now) {
     requests_.awaiting_keyframe = true;
     const DecoderFailure& failure = failing.failure;
     const auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(failure.elapsed);

@@ -19,11 +19,11 @@ class DecodeResultHandler {
     void handle_decode_results(Instant now);
 
  private:
-    void take(decode_result::Picture picture, Instant now);
-    void take(const decode_result::KeyframeNeeded& needed, Instant now);
-    void take(const decode_result::DecoderEvent& event, Instant now);
-    void take(const decode_result::CodecUnusable& unusable, Instant now);
-    void take(const decode_result::DecoderFailing& failing, Instant now);
+    void handle(decode_result::Picture picture, Instant now);
+    void handle(const decode_result::KeyframeNeeded& needed, Instant now);
+    void handle(const decode_result::DecoderEvent& event, Instant now);
+    void handle(const decode_result::CodecUnusable& unusable, Instant now);
+    void handle(const decode_result::DecoderFailing& failing, Instant now);
 
     void count(const VideoFrame& frame, Instant now);
     void adapt_frame_rate(Instant now);

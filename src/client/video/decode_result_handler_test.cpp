@@ -10,7 +10,7 @@ using namespace decode_result;
 using protocol::PayloadType;
 using protocol::VideoOptionsBody;
 
-struct Drain : ::testing::Test {
+struct DecodeResultHandlerTest : ::testing::Test {
     testing::LiveHost host;
     Instant now{1h};
     VideoState state{ConnectionPath::Direct};
@@ -18,12 +18,12 @@ struct Drain : ::testing::Test {
     std::shared_ptr<DecodedFrameResults> results = std::make_shared<DecodedFrameResults>();
     OutboundArbiter outbound = host.outbound();
     VideoRequests requests{state, outbound, counters};
-    DecodeResultHandler drain{state, counters, requests, results};
+    DecodeResultHandler handler{state, counters, requests, results};
 
     /// Returns the options that the client requests from the host because of a result.
     std::optional<VideoOptionsBody> requested_after(DecodedFrameResult result) {
         results->try_send(std::move(result));
-        drain.handle_decode_results(now);
+        handler.handle_decode_results(now);
         EXPECT_TRUE(outbound.send(OutboundLane::Control, {}));  // marks the end
         std::optional<VideoOptionsBody> asked;
         for (auto frame = host.receive(); frame && frame->payload_type != PayloadType::ControlPing;
@@ -38,15 +38,15 @@ struct Drain : ::testing::Test {
     }
 };
 
-TEST_F(Drain, KeepsOnlyTheNewestFrame) {
+TEST_F(DecodeResultHandlerTest, KeepsOnlyTheNewestFrame) {
     for (std::uint64_t id : {1, 2, 3}) results->try_send(Picture{{.frame_id = id}});
-    drain.handle_decode_results(now);
+    handler.handle_decode_results(now);
     EXPECT_EQ(state.newest_frame.change([](auto& newest) { return std::exchange(newest, {}); })->frame_id,
               3u);
     EXPECT_EQ(counters.counts.frames_superseded, 2u);
 }
 
-TEST_F(Drain, RequestsTheFrameRateTheDecoderCanHandle) {
+TEST_F(DecodeResultHandlerTest, RequestsTheFrameRateTheDecoderCanHandle) {
     for (int i = 1; i < 8; ++i) EXPECT_FALSE(requested_after_frame(40ms)) << i;
     EXPECT_EQ(requested_after_frame(40ms)->max_fps_milli, 20'000);
     for (int i = 0; i < 25; ++i) EXPECT_FALSE(requested_after_frame(40ms)) << "nothing has changed";
@@ -58,7 +58,7 @@ TEST_F(Drain, RequestsTheFrameRateTheDecoderCanHandle) {
     EXPECT_EQ(state.options.get().max_fps_milli, 20'000);
 }
 
-TEST_F(Drain, ForwardsTheDecodersRequests) {
+TEST_F(DecodeResultHandlerTest, ForwardsTheDecodersRequests) {
     EXPECT_EQ(requested_after(KeyframeNeeded{"decode-failed"})->flags, VideoOptionsBody::kKeyframe);
     EXPECT_TRUE(requests.awaiting_keyframe);
 

@@ -7,31 +7,31 @@ namespace {
 
 using Kind = DecoderFailure::Kind;
 
-struct OutputWatch : ::testing::Test {
-    DecoderMonitor watch;
+struct DecoderMonitorTest : ::testing::Test {
+    DecoderMonitor monitor;
     Instant now{1h};
 
     /// Feeds `frames` frames at this interval, and simulates this many decoded pictures and errors. Returns
     /// the first problem.
     std::optional<DecoderFailure> feed(int frames, Duration interval, int pictures, int errors = 0) {
         for (int i = 0; i < frames; ++i, now += interval) {
-            if (auto failure = watch.record_fed(now)) return failure;
-            if (i < errors) watch.error_counted();
-            if (i % 4 == 3 && pictures-- > 0) watch.output_arrived();
+            if (auto failure = monitor.record_fed(now)) return failure;
+            if (i < errors) monitor.error_counted();
+            if (i % 4 == 3 && pictures-- > 0) monitor.output_arrived();
         }
         return std::nullopt;
     }
 };
 
-TEST_F(OutputWatch, EvaluatesWindowsOfThreeSeconds) {
+TEST_F(DecoderMonitorTest, EvaluatesWindowsOfThreeSeconds) {
     struct Case {
         int pictures;
         int errors;
         std::optional<Kind> expected;
     };
     for (const Case& one : {Case{10, 0, Kind::Swallowing}, Case{10, 3, Kind::Erroring}, Case{10, 2, {}}}) {
-        watch = {};
-        watch.codec_switched(VideoCodec::H265);
+        monitor = {};
+        monitor.codec_switched(VideoCodec::H265);
         const auto failure = feed(41, 75ms, one.pictures, one.errors);
         ASSERT_EQ(failure.has_value(), one.expected.has_value()) << one.errors;
         if (!failure) continue;
@@ -42,11 +42,11 @@ TEST_F(OutputWatch, EvaluatesWindowsOfThreeSeconds) {
     }
 }
 
-TEST_F(OutputWatch, DetectsWhenFramesStop) {
-    watch.codec_switched(VideoCodec::H264);
+TEST_F(DecoderMonitorTest, DetectsWhenFramesStop) {
+    monitor.codec_switched(VideoCodec::H264);
     EXPECT_FALSE(feed(29, 100ms, 0)) << "a codec may need time before its first frame";
-    watch.codec_switched(VideoCodec::H264);
-    watch.output_arrived();
+    monitor.codec_switched(VideoCodec::H264);
+    monitor.output_arrived();
     const auto stalled = feed(30, 80ms, 0);
     ASSERT_TRUE(stalled);
     EXPECT_EQ(stalled->kind, Kind::Stalled);
@@ -54,8 +54,8 @@ TEST_F(OutputWatch, DetectsWhenFramesStop) {
     EXPECT_EQ(stalled->elapsed, 1600ms);
     EXPECT_FALSE(stalled->repeated);
 
-    watch.codec_switched(VideoCodec::Vp9);
-    watch.codec_switched(VideoCodec::H264);
+    monitor.codec_switched(VideoCodec::Vp9);
+    monitor.codec_switched(VideoCodec::H264);
     EXPECT_TRUE(feed(30, 80ms, 0)->repeated) << "failures of a codec are remembered";
 }
 

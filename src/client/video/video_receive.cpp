@@ -21,17 +21,17 @@ void record_drop(const Outcome<ConnectError>& outcome) {
 
 void VideoReceive::on_packet(const protocol::Frame& frame, Instant now) {
     const std::size_t bytes = frame.payload.size() + protocol::Frame::kHeaderLen;
-    ++neighbours_.counters.counts.packets_received;
-    neighbours_.counters.counts.bytes_received += bytes;
-    neighbours_.counters.received_bytes.add(bytes, now);
-    neighbours_.counters.last_video_at = now;
+    ++dependencies_.counters.counts.packets_received;
+    dependencies_.counters.counts.bytes_received += bytes;
+    dependencies_.counters.received_bytes.add(bytes, now);
+    dependencies_.counters.last_video_at = now;
 }
 
 void VideoReceive::on_frame(const protocol::Frame& frame, Instant now) {
-    if (frame.payload_type == PayloadType::VideoChunk) record_drop(take_chunk(frame, now));
+    if (frame.payload_type == PayloadType::VideoChunk) record_drop(on_chunk(frame, now));
 }
 
-VideoReceive::Result VideoReceive::take_chunk(const protocol::Frame& frame, Instant now) {
+VideoReceive::Result VideoReceive::on_chunk(const protocol::Frame& frame, Instant now) {
     const bool keyframe = (frame.flags & protocol::Frame::kFlagKeyframe) != 0;
     auto chunk = protocol::VideoChunkPacket::decode(frame.payload, frame.flags);
     if (!chunk) {
@@ -39,12 +39,12 @@ VideoReceive::Result VideoReceive::take_chunk(const protocol::Frame& frame, Inst
     }
     newest_timestamp_us_ = frame.timestamp_us;
     if (const std::size_t purged = reassembler_.purge_stale(now); purged > 0) {
-        neighbours_.counters.counts.frames_incomplete += purged;
+        dependencies_.counters.counts.frames_incomplete += purged;
         TRY_DO(request_keyframe_unless_reliable("incomplete-frame-purged", now));
     }
     auto assembled = reassembler_.feed(*chunk, now);
     if (!assembled) return on_reassembly_error(assembled.error(), keyframe, now);
-    return *assembled ? take_assembled(**std::move(assembled), now) : Result{};
+    return *assembled ? on_assembled_frame(**std::move(assembled), now) : Result{};
 }
 
 VideoReceive::Result VideoReceive::on_reassembly_error(const protocol::VideoPayloadError& error,
@@ -59,23 +59,23 @@ VideoReceive::Result VideoReceive::on_reassembly_error(const protocol::VideoPayl
     return keyframe ? request_keyframe_unless_reliable("keyframe-reassembly-failed", now) : Result{};
 }
 
-VideoReceive::Result VideoReceive::take_assembled(protocol::AssembledVideoFrame frame, Instant now) {
-    ++neighbours_.counters.counts.frames_assembled;
-    neighbours_.counters.counts.codec = frame.codec;
-    TRY_DO(
-        act_on(gate_.offer({std::move(frame), base::unix_time_us()}, now, neighbours_.over_tcp_relay), now));
+VideoReceive::Result VideoReceive::on_assembled_frame(protocol::AssembledVideoFrame frame, Instant now) {
+    ++dependencies_.counters.counts.frames_assembled;
+    dependencies_.counters.counts.codec = frame.codec;
+    TRY_DO(act_on(gate_.offer({std::move(frame), base::unix_time_us()}, now, dependencies_.over_tcp_relay),
+                  now));
     return dispatch_ready_frames(now);
 }
 
 VideoReceive::Result VideoReceive::act_on(const GateOutcome& outcome, Instant now) {
-    GateCounts& counts = neighbours_.counters.counts.gate;
+    GateCounts& counts = dependencies_.counters.counts.gate;
     counts.dropped += outcome.dropped;
     counts.flushed += outcome.flushed;
     if (outcome.held) ++counts.held;
     if (!outcome.keyframe_needed) return {};
     ++counts.give_ups;
-    neighbours_.requests.awaiting_keyframe = true;
-    return neighbours_.requests.send_keyframe_request("reference-gap", now);
+    dependencies_.requests.awaiting_keyframe = true;
+    return dependencies_.requests.send_keyframe_request("reference-gap", now);
 }
 
 VideoReceive::Result VideoReceive::dispatch_ready_frames(Instant now) {
@@ -86,39 +86,40 @@ VideoReceive::Result VideoReceive::dispatch_ready_frames(Instant now) {
         if (!dispatched) return fail(dispatched.error());
     }
     if (gate_.ready_count() <= kMaxReady) return {};
-    neighbours_.counters.counts.dropped_queue_full += gate_.give_up_now().flushed;
-    neighbours_.requests.awaiting_keyframe = true;
-    return neighbours_.requests.send_keyframe_request("decode-queue-full", now);
+    dependencies_.counters.counts.dropped_queue_full += gate_.give_up_now().flushed;
+    dependencies_.requests.awaiting_keyframe = true;
+    return dependencies_.requests.send_keyframe_request("decode-queue-full", now);
 }
 
 std::expected<bool, ConnectError> VideoReceive::try_dispatch(HeldFrame& held, Instant now) {
-    if (neighbours_.requests.awaiting_keyframe && !held.frame.keyframe) {
-        ++neighbours_.counters.counts.dropped_awaiting_keyframe;
-        TRY_DO(neighbours_.requests.send_keyframe_request("awaiting-keyframe-after-gap", now));
+    if (dependencies_.requests.awaiting_keyframe && !held.frame.keyframe) {
+        ++dependencies_.counters.counts.dropped_awaiting_keyframe;
+        TRY_DO(dependencies_.requests.send_keyframe_request("awaiting-keyframe-after-gap", now));
         return true;
     }
     // No other thread sends to the queue, so there is still room for try_send() below.
-    if (neighbours_.jobs->size() >= kDecodeJobs && !neighbours_.jobs->closed()) return false;
+    if (dependencies_.jobs->size() >= kDecodeJobs && !dependencies_.jobs->closed()) return false;
     DecodeJob job{std::move(held.frame),
                   {.arrived_us = held.arrived_us,
-                   .cursor_position = neighbours_.cursor.position(),
-                   .cursor_shape = neighbours_.cursor.shape(),
-                   .display = neighbours_.display}};
-    if (neighbours_.jobs->try_send(std::move(job)) != base::Sent::Ok) {
+                   .cursor_position = dependencies_.cursor.position(),
+                   .cursor_shape = dependencies_.cursor.shape(),
+                   .display = dependencies_.display}};
+    if (dependencies_.jobs->try_send(std::move(job)) != base::Sent::Ok) {
         return fail(transport::connect_error::Protocol{"decode worker stopped"});
     }
-    neighbours_.requests.awaiting_keyframe = false;
+    dependencies_.requests.awaiting_keyframe = false;
     return true;
 }
 
 VideoReceive::Result VideoReceive::request_keyframe_unless_reliable(std::string_view reason, Instant now) {
-    return neighbours_.over_tcp_relay ? Result{} : neighbours_.requests.send_keyframe_request(reason, now);
+    return dependencies_.over_tcp_relay ? Result{}
+                                        : dependencies_.requests.send_keyframe_request(reason, now);
 }
 
 void VideoReceive::tick(Instant now) {
-    neighbours_.drain.handle_decode_results(now);
+    dependencies_.decode_results.handle_decode_results(now);
     if (!gate_.empty()) {
-        const Duration round_trip = neighbours_.counters.counts.round_trip.value_or(Duration::zero());
+        const Duration round_trip = dependencies_.counters.counts.round_trip.value_or(Duration::zero());
         record_drop(act_on(gate_.poll(now, reassembler_.in_progress_frame_ids(), round_trip), now));
         record_drop(dispatch_ready_frames(now));
     }
@@ -133,23 +134,23 @@ Duration VideoReceive::timeout() const {
 }
 
 VideoReceive::Result VideoReceive::send_video_repair_nack(Instant now) {
-    if (neighbours_.over_tcp_relay) return {};
+    if (dependencies_.over_tcp_relay) return {};
     protocol::VideoRepairNack nack{reassembler_.missing_chunks(now)};
     if (nack.requests.empty()) return {};
-    neighbours_.counters.counts.repair_requested_chunks = reassembler_.missed_chunks();
-    ++neighbours_.counters.counts.repair_messages;
+    dependencies_.counters.counts.repair_requested_chunks = reassembler_.missed_chunks();
+    ++dependencies_.counters.counts.repair_messages;
     auto payload = nack.encode();
     if (!payload) return fail(transport::connect_error::Video{base::debug(payload.error())});
-    return neighbours_.outbound.send(OutboundLane::Control, {.payload_type = PayloadType::VideoRepair,
-                                                             .payload = *std::move(payload),
-                                                             .timestamp_us = newest_timestamp_us_});
+    return dependencies_.outbound.send(OutboundLane::Control, {.payload_type = PayloadType::VideoRepair,
+                                                               .payload = *std::move(payload),
+                                                               .timestamp_us = newest_timestamp_us_});
 }
 
 VideoRuntimeStats VideoReceive::stats(Instant now) const {
-    VideoRuntimeStats stats = neighbours_.counters.snapshot(now);
+    VideoRuntimeStats stats = dependencies_.counters.snapshot(now);
     stats.frames_in_progress = reassembler_.in_progress_frame_ids().size();
     stats.chunks_in_progress = reassembler_.in_progress_chunk_count();
-    stats.decode_queue = neighbours_.jobs->size();
+    stats.decode_queue = dependencies_.jobs->size();
     return stats;
 }
 

@@ -21,10 +21,10 @@ class VideoReceive {
         const bool over_tcp_relay;
         VideoRuntimeCounters& counters;
         VideoRequests& requests;
-        DecodeResultHandler& drain;
+        DecodeResultHandler& decode_results;
         std::shared_ptr<DecodeJobs> jobs;
     };
-    explicit VideoReceive(Dependencies neighbours) : neighbours_(std::move(neighbours)) {}
+    explicit VideoReceive(Dependencies dependencies) : dependencies_(std::move(dependencies)) {}
 
     /// Counts a packet of the video channel, before it is decrypted.
     void on_packet(const protocol::Frame& frame, Instant now);
@@ -42,9 +42,9 @@ class VideoReceive {
  private:
     using Result = Outcome<transport::ConnectError>;
 
-    Result take_chunk(const protocol::Frame& frame, Instant now);
+    Result on_chunk(const protocol::Frame& frame, Instant now);
     Result on_reassembly_error(const protocol::VideoPayloadError& error, bool keyframe, Instant now);
-    Result take_assembled(protocol::AssembledVideoFrame frame, Instant now);
+    Result on_assembled_frame(protocol::AssembledVideoFrame frame, Instant now);
     Result act_on(const GateOutcome& outcome, Instant now);
     Result dispatch_ready_frames(Instant now);
     /// Returns false if the decoder's queue is full. The frame is then unchanged.
@@ -53,7 +53,7 @@ class VideoReceive {
     Result request_keyframe_unless_reliable(std::string_view reason, Instant now);
     Result send_video_repair_nack(Instant now);
 
-    Dependencies neighbours_;
+    Dependencies dependencies_;
     protocol::Reassembler reassembler_{8192, 5s};
     ReferenceOrderGate gate_;
     std::uint64_t newest_timestamp_us_ = 0;  ///< timestamp of the newest video packet

@@ -31,7 +31,7 @@ std::expected<std::unique_ptr<VideoStream>, CaptureError> DesktopCaptureStream::
 std::expected<CapturedFrame, CaptureError> DesktopCaptureStream::next_frame() {
     TRY(auto next, capture_->next_frame(base::monotonic_now() + kMaxWait));
     if (next) {
-        take(*std::move(next));
+        replace_last_frame(*std::move(next));
     } else if (!last_frame_) {
         return fail(OsError{OsError::kTimedOut, "timed out waiting for ScreenCaptureKit frame"});
     }
@@ -40,7 +40,7 @@ std::expected<CapturedFrame, CaptureError> DesktopCaptureStream::next_frame() {
     return frame;
 }
 
-void DesktopCaptureStream::take(CapturedFrame frame) {
+void DesktopCaptureStream::replace_last_frame(CapturedFrame frame) {
     ++stats_.frames_delivered;
     // There are no dirty rects after the display has changed its size or position.
     const bool display_changed = last_frame_ && !frame.dirty_rects;

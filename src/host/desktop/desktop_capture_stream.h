@@ -28,7 +28,7 @@ class DesktopCaptureStream : public VideoStream {
                          const CaptureConfig& config)
         : desktop_(desktop), display_(display), config_(config) {}
 
-    void take(CapturedFrame frame);
+    void replace_last_frame(CapturedFrame frame);
     CapturedFrame fitted_frame();
     std::optional<std::pair<std::int32_t, std::int32_t>> cursor_position(const CapturedFrame& frame) const;
 

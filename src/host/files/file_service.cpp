@@ -61,7 +61,7 @@ class FileService::Worker {
                 dispatcher_.restart();
             }
             for (std::size_t taken = 0; event; event = shared_->events.try_recv()) {
-                std::visit([this](auto& one) { take(one); }, *event);
+                std::visit([this](auto& one) { handle(one); }, *event);
                 if (++taken == kMaxEventsAtOnce) break;
             }
             allowed_ = allowance(base::monotonic_now());
@@ -71,10 +71,10 @@ class FileService::Worker {
     }
 
  private:
-    void take(Digest& digest) {
+    void handle(Digest& digest) {
         dispatcher_.on_digest(digest.job, std::move(digest.outcome), base::monotonic_now());
     }
-    void take(ReceivedFrame& received) {
+    void handle(ReceivedFrame& received) {
         Frame& frame = received.frame;
         if (auto opened = link_.receive.decrypt_frame(frame); !opened) {
             return complain("ignoring undecryptable payload", base::debug(opened.error()));

@@ -48,7 +48,7 @@ std::expected<protocol::FileBlockAck, FileRefusal> InboundTransfer::on_block(Fil
         if (!result) return fail(refuse("inbound block state: " + base::debug(result.error())));
     } else {
         if (block.block_index != progress_.blocks) return fail(refuse("inbound block index violation"));
-        if (auto taken = progress_.take(block); !taken) {
+        if (auto taken = progress_.add(block); !taken) {
             return fail(refuse("inbound block state: " + base::debug(taken.error())));
         }
         in_order_.clear();

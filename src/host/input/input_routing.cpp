@@ -36,7 +36,7 @@ StreamStep InputRouting::route(SessionLink& link, protocol::Frame& frame, Instan
         inject_unsequenced(*event, frame.seq);
         return {};
     }
-    InputSequencer::Due due = sequencer_.take(*std::move(event), now);
+    InputSequencer::Due due = sequencer_.add(*std::move(event), now);
     some_lost_ |= due.some_lost;
     for (InputEventPacket& next : due.events) injection_->inject({std::move(next), true});
     // The event was probably repeated, because the acknowledgement was lost.

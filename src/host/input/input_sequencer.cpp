@@ -8,7 +8,7 @@ constexpr Duration kMaxWait = 8s;
 
 }  // namespace
 
-InputSequencer::Due InputSequencer::take(protocol::InputEventPacket event, Instant now) {
+InputSequencer::Due InputSequencer::add(protocol::InputEventPacket event, Instant now) {
     const std::uint64_t id = event.event_id;
     if (id >= next_id_) waiting_.try_emplace(id, Waiting{std::move(event), now});
 

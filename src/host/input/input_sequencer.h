@@ -19,7 +19,7 @@ class InputSequencer {
     };
     /// Adds an event, and returns the events that are next in order. Drops events that have been received
     /// before.
-    Due take(protocol::InputEventPacket event, Instant now);
+    Due add(protocol::InputEventPacket event, Instant now);
 
  private:
     struct Waiting {

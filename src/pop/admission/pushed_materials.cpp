@@ -41,7 +41,7 @@ std::size_t envelope_length(const protocol::AdmissionMaterial& material) {
 
 }  // namespace
 
-std::expected<MaterialIntake::Answer, std::string> PushedMaterials::take(
+std::expected<MaterialIntake::Answer, std::string> PushedMaterials::receive(
     const Leg& leg, const protocol::AdmissionMaterialPush& push, protocol::AdmissionMaterial&& material,
     Instant now) {
     if (const auto fault = fault_of(leg, push, base::unix_time_us()); !fault.empty())

@@ -11,8 +11,8 @@ namespace quillomar::pop {
 /// Thread-safe.
 class PushedMaterials final : public MaterialIntake {
  public:
-    std::expected<Answer, std::string> take(const Leg& leg, const protocol::AdmissionMaterialPush& push,
-                                            protocol::AdmissionMaterial&& material, Instant now) override;
+    std::expected<Answer, std::string> receive(const Leg& leg, const protocol::AdmissionMaterialPush& push,
+                                               protocol::AdmissionMaterial&& material, Instant now) override;
 
     /// Returns nullptr if the host must send the documents again.
     AdmissionMaterialCache::Material held(const crypto::Ed25519PublicKey& host_key,

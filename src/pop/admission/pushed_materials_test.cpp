@@ -23,7 +23,7 @@ struct Push {
     /// Returns the relay's answer to the push.
     std::string shown_to(PushedMaterials& materials) {
         if (!forged) header.signature = host.sign(admission_material_push_preimage(header));
-        const auto answer = materials.take(leg, header, protocol::AdmissionMaterial(material), now);
+        const auto answer = materials.receive(leg, header, protocol::AdmissionMaterial(material), now);
         if (!answer) return answer.error();
         EXPECT_EQ(answer->cached, !answer->summary.starts_with("refused"));
         return answer->summary;

@@ -97,7 +97,7 @@ void RelayFederation::start_producer() {
     producer_.emplace(settings_.region, settings_.secret, epoch->value);
 }
 
-bool RelayFederation::take_delta(ByteView datagram, const base::SocketAddress& source, Instant now) {
+bool RelayFederation::handle_delta(ByteView datagram, const base::SocketAddress& source, Instant now) {
     if (!protocol::is_federation_message(datagram)) return false;
     const auto sender = senders_.find(source);
     if (sender == senders_.end()) {

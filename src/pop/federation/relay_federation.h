@@ -32,7 +32,7 @@ class RelayFederation final : public Federation {
     bool reaches(const std::string& region) const override {
         return !tunnel_enabled_ || connections_.find(region);
     }
-    bool take_delta(ByteView datagram, const base::SocketAddress& source, Instant now) override;
+    bool handle_delta(ByteView datagram, const base::SocketAddress& source, Instant now) override;
     const protocol::PeerRecord* find(std::uint64_t connection_id) const override;
     bool uses_tunnel(const protocol::PeerRecord& record, Instant now) const override;
     std::optional<EntryCookie> request(const protocol::ZqRv1FedRequest& request,

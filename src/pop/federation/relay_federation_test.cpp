@@ -105,8 +105,8 @@ class RelayFederationTest : public ::testing::Test {
     }
     /// Passes a record from the home relay to the entry relay.
     void tell(const protocol::PeerRecord& record, Instant now) {
-        EXPECT_TRUE(entry_->federation.take_delta(bytes_of(encode_federation_delta(record)),
-                                                  hk_.as_peer().address, now));
+        EXPECT_TRUE(entry_->federation.handle_delta(bytes_of(encode_federation_delta(record)),
+                                                    hk_.as_peer().address, now));
     }
 
     /// Registers the host at its home relay, and notifies the entry relay.

@@ -60,7 +60,7 @@ void ApiReporter::run(const std::stop_token& stop) {
         if (events_.size() >= kMaxBatchSize) {
             base::sleep_until(next_post(), stop);
         } else if (auto report = reports_.recv_until(next_post(), stop)) {
-            take(*std::move(report), stop);
+            process(*std::move(report), stop);
             continue;
         }
         const bool ending = reports_.finished();
@@ -76,7 +76,7 @@ Instant ApiReporter::next_post() const {
     return std::max(paused_until_, full ? Instant::min() : last_post_ + kBatchInterval);
 }
 
-void ApiReporter::take(Report&& report, const std::stop_token& stop) {
+void ApiReporter::process(Report&& report, const std::stop_token& stop) {
     if (const auto* heartbeat = std::get_if<Heartbeat>(&report)) return post_heartbeat(*heartbeat, stop);
     const auto add = [&](const auto& event) {
         events_.push_back({event.session.key, session_document(event, relay_)});

@@ -30,7 +30,7 @@ class ApiReporter final : public Reporter {
 
     ApiReporter(const ApiReporting& settings, std::string region);
     void run(const std::stop_token& stop);
-    void take(Report&& report, const std::stop_token& stop);
+    void process(Report&& report, const std::stop_token& stop);
     void post_heartbeat(const Heartbeat& heartbeat, const std::stop_token& stop);
     bool post_sessions(const std::stop_token& stop);
     void settle(const SessionResults& answer);

@@ -46,7 +46,7 @@ void ControlLoop::housekeeping(Instant now) {
 }
 
 void ControlLoop::handle(const ControlDatagram& datagram, Instant now) {
-    if (context_.federation.take_delta(datagram.bytes, datagram.source, now)) return;
+    if (context_.federation.handle_delta(datagram.bytes, datagram.source, now)) return;
     if (!handle_request(datagram, now)) handle_frame(datagram, now);
 }
 

@@ -15,7 +15,7 @@ void HandshakeQueue::wait(const base::IpAddress& address, Instant now) {
     if (!had_recent_turn(address, now)) last_newcomer_ = now;
 }
 
-void HandshakeQueue::take(const base::IpAddress& address, Instant now) {
+void HandshakeQueue::end_turn(const base::IpAddress& address, Instant now) {
     const base::IpAddress own = address.subscriber();
     std::erase_if(turns_,
                   [&](const Turn& turn) { return turn.address == own || now - turn.time > kTurnLifetime; });

@@ -14,7 +14,7 @@ class HandshakeQueue {
     /// A controller with a proven address requests a turn.
     void wait(const base::IpAddress& address, Instant now);
     /// The host has answered this controller, or had enough time for it.
-    void take(const base::IpAddress& address, Instant now);
+    void end_turn(const base::IpAddress& address, Instant now);
     bool must_wait(const base::IpAddress& address, Instant now) const;
 
  private:

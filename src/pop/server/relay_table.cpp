@@ -188,7 +188,7 @@ RelayDecision RelayTable::from_host(std::uint64_t connection_id, Entry& entry, c
         confirm(connection_id, entry, destination, now);
         entry.handshake_done = true;
         if (!entry.handshake_queue) entry.handshake_queue = std::make_unique<HandshakeQueue>();
-        entry.handshake_queue->take(destination.ip, now);
+        entry.handshake_queue->end_turn(destination.ip, now);
     }
     const bool refuses = frame.header.is(PayloadType::ControlClose) && !is_encrypted(frame);
     if (refuses && !entry.candidates.empty() && (!entry.client || entry.client->accepted))
@@ -235,7 +235,7 @@ RelayDecision RelayTable::from_unknown_sender(Entry& entry, const RelayedFrame& 
             return candidate.address.ip == source.ip && now - candidate.staged >= kHandshakeTime;
         });
         if (unanswered) {
-            entry.handshake_queue->take(source.ip, now);
+            entry.handshake_queue->end_turn(source.ip, now);
         } else {
             entry.handshake_queue->wait(source.ip, now);
         }

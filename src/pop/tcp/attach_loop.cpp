@@ -173,7 +173,7 @@ std::string AttachLoop::unread(const Attaching& connection, std::string_view err
 }
 
 AttachLoop::Advance AttachLoop::advance(Attaching& connection, Instant now) {
-    if (connection.host) return take_material(connection, now);
+    if (connection.host) return receive_material(connection, now);
     auto record = connection.reader.read_frame(connection.stream);
     if (!record) return fail(unread(connection, record.error()));
     if (!*record) return Step::Wait;
@@ -216,7 +216,7 @@ AttachLoop::Advance AttachLoop::answer_challenge_request(Attaching& connection, 
     return Step::GoOn;
 }
 
-AttachLoop::Advance AttachLoop::take_material(Attaching& connection, Instant now) {
+AttachLoop::Advance AttachLoop::receive_material(Attaching& connection, Instant now) {
     const protocol::TcpAttach& attach = connection.host->attach;
     const auto refuse = [&](std::string_view reason) {
         return fail(fmt::format(" cid={}: admission material: {}", cid_text(attach.connection_id), reason));
@@ -239,9 +239,9 @@ AttachLoop::Advance AttachLoop::take_material(Attaching& connection, Instant now
     if (!material) return refuse(material.error());
     if (!*material) return Step::Wait;
     const auto taken =
-        dependencies_.materials.take({attach.connection_id, attach.host_id, connection.host->binding.host_key,
-                                      connection.challenge->nonce},
-                                     *connection.push, **std::move(material), now);
+        dependencies_.materials.receive({attach.connection_id, attach.host_id,
+                                         connection.host->binding.host_key, connection.challenge->nonce},
+                                        *connection.push, **std::move(material), now);
     if (!taken) return refuse(taken.error());
     const protocol::AdmissionMaterialAck ack{connection.push->material_digest, taken->cached};
     const auto answered = answer(

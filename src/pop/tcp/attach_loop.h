@@ -54,7 +54,7 @@ class AttachLoop {
     static std::string unread(const Attaching& connection, std::string_view error);
     Advance advance(Attaching& connection, Instant now);
     Advance answer_challenge_request(Attaching& connection, const protocol::Frame& frame, Instant now);
-    Advance take_material(Attaching& connection, Instant now);
+    Advance receive_material(Attaching& connection, Instant now);
     Advance enter_leg(Attaching& connection, const AcceptedAttach& accepted, Instant now);
     void enter_federated(Attaching& connection, const protocol::Frame& frame);
     TcpConnSlot leg_slot(ConnectionPool& pool, const base::IpAddress& source, bool vouched_for);

@@ -42,8 +42,8 @@ class Reports final : public Reporter {
 
 class Materials final : public MaterialIntake {
  public:
-    std::expected<Answer, std::string> take(const Leg& leg, const protocol::AdmissionMaterialPush& push,
-                                            protocol::AdmissionMaterial&& material, Instant) override {
+    std::expected<Answer, std::string> receive(const Leg& leg, const protocol::AdmissionMaterialPush& push,
+                                               protocol::AdmissionMaterial&& material, Instant) override {
         if (push.attach_challenge != leg.challenge) return fail(std::string("another challenge"));
         return Answer{material.snapshot == Bytes{1, 2, 3}, "cached"};
     }

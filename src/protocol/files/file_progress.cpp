@@ -19,7 +19,7 @@ Outcome<FilePayloadError> FileProgress::check(const FileBlock& block) const {
     return {};
 }
 
-Outcome<FilePayloadError> FileProgress::take(const FileBlock& block) {
+Outcome<FilePayloadError> FileProgress::add(const FileBlock& block) {
     TRY_DO(check(block));
     if (block.offset != bytes) return fail(NonContiguousBlock{bytes, block.offset});
     advance(block);

@@ -15,7 +15,7 @@ struct FileProgress {
     /// Fails if the transfer isn't running or the block isn't inside the file.
     Outcome<FilePayloadError> check(const FileBlock& block) const;
     /// Accepts only the next block. For transfers without flow control.
-    Outcome<FilePayloadError> take(const FileBlock& block);
+    Outcome<FilePayloadError> add(const FileBlock& block);
     /// Counts the next block without checking it.
     void advance(const FileBlock& block);
     /// Ends the transfer. Fails if the file is incomplete or has another size.
