@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cmath>
 #include <limits>
 
 #include "codec/opus_codec.h"
@@ -23,6 +24,8 @@ constexpr std::size_t kMaxObservationSeconds = 60;
 constexpr std::size_t kCrossfade = codec::kAudioRate / 200;  ///< length of the crossfade between two ends
 /// search range for the best place; contains one period of the lowest voices
 constexpr std::size_t kCrossfadeSearch = codec::kAudioRate / 100;
+
+constexpr float kSilence = 1e-4F;
 
 constexpr std::size_t kUnknown = std::numeric_limits<std::size_t>::max();
 
@@ -105,7 +108,8 @@ void Renderer::render(std::span<float> buffer) {
     const std::size_t frames = buffer.size() / channels_;
     const std::size_t played = std::min(frames, sample_buffer_.queued());
     for (std::size_t i = 0; i < played; ++i) {
-        std::ranges::fill(buffer.subspan(i * channels_, channels_), sample_buffer_.take());
+        last_sample_ = sample_buffer_.take();
+        std::ranges::fill(buffer.subspan(i * channels_, channels_), last_sample_);
     }
     diagnostics_.count(AudioCount::FramesPlayed, played);
     samples_since_underrun_ += played;
@@ -121,10 +125,12 @@ void Renderer::begin(std::size_t queued) {
     restart_observation();
 }
 
-/// Increases the reserve. If interruptions are frequent, the larger reserve is kept for longer.
+/// Increases the reserve. If interruptions are frequent, the larger reserve is kept for longer. An underrun
+/// in silence isn't an interruption, because hosts don't send silence.
 void Renderer::on_underrun() {
     diagnostics_.count(AudioCount::Underruns);
     primed_ = false;
+    if (std::abs(last_sample_) < kSilence) return;
     reserve_ = std::min(2 * reserve_, sample_rate_ / kMaxReserve);
     const std::size_t min_length = kMinObservationSeconds * sample_rate_,
                       max_length = kMaxObservationSeconds * sample_rate_;

@@ -69,6 +69,7 @@ class Renderer {
     std::size_t observation_length_;  ///< number of samples after which the delay may be reduced
     std::size_t observed_samples_ = 0;
     std::size_t lowest_queued_;  ///< minimum during the observation
+    float last_sample_ = 0;
 };
 
 /// Mutes all sessions of this process.

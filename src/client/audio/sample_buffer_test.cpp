@@ -58,6 +58,14 @@ TEST_F(Sound, BufferStartsSmallAndGrowsAfterUnderruns) {
     EXPECT_EQ(packets, (std::vector{2, 4, 8, 13})) << "the buffer is limited to 250 ms";
 }
 
+TEST_F(Sound, SilentUnderrunsDontIncreaseTheDelay) {
+    for (std::uint64_t pauses = 1; pauses <= 3; ++pauses) {
+        EXPECT_EQ(packets_before_sound(), 2);
+        sample_buffer.write(std::vector<float>(kPacket));
+        while (underruns() < pauses) receive();
+    }
+}
+
 TEST_F(Sound, ExcessBufferIsRemovedInaudibly) {
     constexpr float kPerSample = 2 * std::numbers::pi_v<float> * 440 / kRate;
     const auto tone_arrives = [&] {

@@ -26,7 +26,7 @@ bool audio_stream_enabled(bool real_desktop);
 class AudioSender {
  public:
     /// Takes over the encryption of the audio channel from `link`. Returns nullptr if there is no audio, and
-    /// logs the reason. Records in `stamp` when audio is sent; `stamp` can be nullptr.
+    /// logs the reason. Records in `activity` when audio is sent; it can be nullptr.
     static std::unique_ptr<AudioSender> start(SessionLink& link, PlatformBackend& backend,
                                               const AudioDeviceId& device,
                                               std::shared_ptr<AudioActivity> activity);
@@ -63,7 +63,8 @@ class AudioSender {
     const std::shared_ptr<AudioActivity> activity_;
     std::vector<float> mono_;  ///< samples that haven't been sent yet
     std::uint64_t frames_ = 0;
-    std::uint64_t dropped_ = 0;  ///< packets, because of the relay's backlog
+    std::uint64_t silent_frames_ = 0;  ///< since the last sound
+    std::uint64_t dropped_ = 0;        ///< packets, because of the relay's backlog
     // For the log line every two seconds.
     float peak_ = 0;
     std::uint32_t last_rate_ = 0;

@@ -30,11 +30,12 @@ TEST(AudioStreamEnabled, FollowsTheEnvironmentThenTheDesktop) {
 }
 
 struct Tone {
-    base::Guarded<bool> wanted;
+    base::Guarded<bool> playing;
     base::Guarded<bool> over;  ///< the tone has ended, and all of it was sent
+    int silent_chunks = 0;     ///< chunks of 10 ms before the tone
 };
 
-/// Plays 440 Hz for half a second, three times as loud on the left as on the right. Silent until `wanted` is
+/// Plays 440 Hz for half a second, three times as loud on the left as on the right. Silent until `playing` is
 /// set.
 class ToneStream : public AudioStream {
  public:
@@ -42,15 +43,16 @@ class ToneStream : public AudioStream {
 
     std::expected<AudioChunk, CaptureError> next_chunk() override {
         const Instant deadline = base::monotonic_now() + 10ms;
-        if (!tone_.wanted.wait_until(deadline, [](bool wanted) { return wanted; }))
+        if (!tone_.playing.wait_until(deadline, [](bool playing) { return playing; }))
             return fail(OsError{OsError::kTimedOut, "no sound came"});
-        if (chunk_++ == 50) {
+        if (chunk_++ == tone_.silent_chunks + 50) {
             tone_.over.set(true);
             return fail(OsError{-1, "the sound server is gone"});
         }
         std::vector<std::int16_t> samples;
         for (int i = 0; i < 480; ++i) {
-            const double wave = std::sin(2 * std::numbers::pi * 440 * time_++ / 48'000) * 32'768;
+            const double volume = chunk_ > tone_.silent_chunks ? 32'768 : 0;
+            const double wave = std::sin(2 * std::numbers::pi * 440 * time_++ / 48'000) * volume;
             samples.push_back(static_cast<std::int16_t>(0.6 * wave));
             samples.push_back(static_cast<std::int16_t>(0.2 * wave));
         }
@@ -80,7 +82,7 @@ class AudioSenderTest : public ::testing::Test {
     std::unique_ptr<AudioSender> sender = AudioSender::start(session.link, desktop, {}, activity);
 
     void play() {
-        desktop.tone.wanted.set(true);
+        desktop.tone.playing.set(true);
         EXPECT_TRUE(desktop.tone.over.wait_until(base::monotonic_now() + 5s, [](bool over) { return over; }));
     }
 };
@@ -103,6 +105,15 @@ TEST_F(AudioSenderTest, SendsTheHostsAudioInPacketsOf20Milliseconds) {
         for (const float sample : samples) power += sample * sample / (20.0 * codec::kAudioFrameSamples);
     }
     EXPECT_NEAR(std::sqrt(2 * power), 0.4, 0.04) << "mean of both channels";
+}
+
+TEST_F(AudioSenderTest, SendsNoLongSilence) {
+    desktop.tone.silent_chunks = 500;
+    play();
+    const auto frames = session.sent();
+    ASSERT_EQ(frames.size(), 50U + 25U);
+    const auto first_sound = protocol::AudioOpusPacket::decode(frames[50].payload).value();
+    EXPECT_EQ(first_sound.sequence, 251U) << "a large gap isn't treated as packet loss";
 }
 
 TEST_F(AudioSenderTest, DuplicatesPrecedeTheNextPacketAndAreAcceptedOnce) {
