@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "base/suspension.h"
 #include "host/admission/host_trust.h"
@@ -93,7 +94,9 @@ TrustWorker::SnapshotResult TrustWorker::sync_snapshot(const std::stop_token& st
     std::uint64_t epoch = 0;
     if (const auto* applied = std::get_if<sync_outcome::Applied>(&outcome)) {
         epoch = applied->epoch;
-        fmt::print(stderr, "[trust-sync] applied newer snapshot epoch={}\n", epoch);
+        // The account service signs the same snapshot again for each request.
+        if (std::exchange(logged_epoch_, epoch) != epoch)
+            fmt::print(stderr, "[trust-sync] applied newer snapshot epoch={}\n", epoch);
     } else {
         epoch = std::get<sync_outcome::NotNewer>(outcome).stored_epoch;
         if (epoch == 0) return {};

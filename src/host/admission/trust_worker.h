@@ -48,6 +48,7 @@ class TrustWorker {
     SnapshotAccount account_;
     std::shared_ptr<HostAdmission> admission_;
     base::DuplicateLogFilter log_;
+    std::uint64_t logged_epoch_ = 0;
 };
 
 }  // namespace quillomar::host

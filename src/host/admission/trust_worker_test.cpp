@@ -72,6 +72,7 @@ class TrustWorkerTest : public ::testing::Test {
 
 TEST_F(TrustWorkerTest, StoresWhatTheAccountServiceReturns) {
     EXPECT_EQ(sync(), "[trust-sync] applied newer snapshot epoch=5\n");
+    EXPECT_EQ(sync(), "") << "a renewed snapshot isn't logged";
     EXPECT_EQ(issue(), "");
     EXPECT_TRUE(trust_status().verified);
     EXPECT_EQ(trusted(), 1u);
