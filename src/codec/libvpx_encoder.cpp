@@ -23,6 +23,11 @@ constexpr int kScreenContent = 1;
 /// to strong edges stay blurred: the filter of an earlier, coarse frame has changed them, and finer frames
 /// don't correct it.
 constexpr int kStaticThreshold = 100;
+/// VP8's usual speed: the library adapts it to the time that the last frames took.
+constexpr int kVp8Speed = 12;
+/// VP8's speed while it sharpens a still picture. At higher speeds, the library chooses the filter for a part
+/// of the picture only, which can blur edges in the other parts for good.
+constexpr int kVp8SharpeningSpeed = -4;
 /// Frames are skipped if the library's buffer is filled to less than this percentage.
 constexpr unsigned kDropFrames = 25;
 
@@ -77,7 +82,7 @@ void limit_frames(vpx_codec_ctx_t* context, const EncoderSettings& settings, std
 /// Optimizes a new encoder for screen content and speed. Ignores controls that the installed library doesn't
 /// support.
 void tune(vpx_codec_ctx_t* context, VideoCodec codec) {
-    vpx_codec_control(context, VP8E_SET_CPUUSED, codec == VideoCodec::Vp8 ? 12 : 9);
+    vpx_codec_control(context, VP8E_SET_CPUUSED, codec == VideoCodec::Vp8 ? kVp8Speed : 9);
     if (codec == VideoCodec::Vp9) {
         vpx_codec_control(context, VP9E_SET_TUNE_CONTENT, kScreenContent);
         vpx_codec_control(context, VP9E_SET_TILE_COLUMNS, kTileColumnsLog2);
@@ -130,6 +135,7 @@ class LibvpxEncoder : public VideoEncoder {
         std::uint32_t height = kFirstBandRows;  ///< height of the next band
         std::optional<int> quantizer = {};      ///< std::nullopt: the library chooses it for all rows
     } band_;
+    bool sharpening_ = false;  ///< the picture hasn't changed since the last frame
     int shown_quantizer_ = 0;  ///< quantizer of the coarsest part of the picture
     std::vector<std::uint8_t> active_blocks_;
     bool keyframe_requested_ = true;  // the first frame must be a keyframe
@@ -140,6 +146,9 @@ class LibvpxEncoder : public VideoEncoder {
 void LibvpxEncoder::choose_band() {
     UnfinishedBlocks& blocks = picture_.unfinished();
     const bool changed = blocks.take_changes() > 0;
+    if (config_.codec == VideoCodec::Vp8 && std::exchange(sharpening_, !changed) == changed) {
+        vpx_codec_control(context_.get(), VP8E_SET_CPUUSED, changed ? kVp8Speed : kVp8SharpeningSpeed);
+    }
     const bool slow = settings_.max_frame_bytes > 0 && settings_.max_frame_bytes <= kSlowFrameBytes;
     if (changed || keyframe_requested_ || !slow) {
         band_.top = 0;

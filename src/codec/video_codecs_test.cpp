@@ -352,6 +352,33 @@ TEST(Libvpx, SharpensANewPageInFewStepsOnASlowNetwork) {
     EXPECT_LT(show_page(), 2.6) << "seconds";
 }
 
+TEST(Libvpx, Vp8ShowsStrongEdgesCorrectlyOnASlowNetwork) {
+    constexpr std::uint32_t kBarTop = 400, kBarWidth = 40;  // blue, green and red bars below two windows
+    EncoderConfig wanted{.width = 640,
+                         .height = 480,
+                         .settings = encoder_settings_for(640, 480, 1.5F),
+                         .codec = VideoCodec::Vp8};
+    wanted.settings.target_bitrate_kbps = 700;
+    wanted.settings.max_quantizer = 56;
+    wanted.settings.max_frame_bytes = 7500;
+    auto encoder = create_encoder(wanted).value();
+    ASSERT_TRUE(encoder->set_rate_control(wanted.settings));
+    auto decoder = create_decoder(VideoCodec::Vp8).value();
+
+    CapturedFrame frame = DesktopScene(wanted.width, wanted.height, Activity::Still).next();
+    auto pixels = std::make_shared<Bytes>(*frame.pixels);
+    for (std::size_t i = std::size_t{4} * kBarTop * wanted.width; i < pixels->size(); ++i)
+        (*pixels)[i] = i % 4 == 3 || i % 4 == i / 4 % wanted.width / kBarWidth % 3 ? 255 : 0;
+    frame.pixels = pixels;
+    std::optional<DecodedFrame> shown;
+    for (int i = 0; i < 60; ++i) {
+        frame.captured_at_us += 100'000;
+        const Bytes data = encoded(*encoder, frame).data;
+        if (!data.empty()) shown = decoder->decode(data).value();
+    }
+    EXPECT_LT(difference(*shown, frame), 3);
+}
+
 TEST(Libvpx, RejectsAKeyframeWithHugeDimensions) {
     // 65536 pixels per side
     const Bytes huge = {0x82, 0x49, 0x83, 0x42, 0x2F, 0xFF, 0xFF, 0xFF, 0xF0, 0x00, 0x00};
