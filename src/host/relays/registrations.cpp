@@ -78,7 +78,7 @@ void Registrations::register_v5(const PopEntry& pop, Instant now) {
     const bool probe = step == RegistrationExchange::Step::Probe;
     if (const auto sent = send_v5(pop, probe ? std::nullopt : exchange.cookie(), now); !sent) {
         record(pop, "v5_send_failed", "v5 发送失败: " + sent.error());
-    } else if (probe) {
+    } else if (probe && exchange.silent_rounds() == 0) {  // otherwise each repetition would be logged
         record(pop, "v5_probe", "已发送 v5 probe，等待 REGSTATUS cookie");
     }
 }

@@ -15,6 +15,7 @@ namespace {
 using protocol::RegStatus;
 using protocol::RegStatusCode;
 using ::testing::HasSubstr;
+using ::testing::MatchesRegex;
 
 /// Connects a host to a relay that the test plays.
 class RelayLinkTest : public ::testing::Test {
@@ -107,6 +108,15 @@ TEST_F(RelayLinkTest, RegistersWithTheCookieOfTheRelay) {
     EXPECT_TRUE(quiet());
     suspended_ += 1h;
     EXPECT_EQ(receive_registration().cookie, bound.cookie) << "relays have forgotten the host by now";
+}
+
+TEST_F(RelayLinkTest, LogsTheSilenceOfARelayOnce) {
+    ::testing::internal::CaptureStdout();
+    for (int round = 0; round < 5; ++round) EXPECT_FALSE(receive_registration(21s).cookie);
+    std::fflush(stdout);
+    const std::string log = ::testing::internal::GetCapturedStdout();
+    EXPECT_THAT(log, MatchesRegex(
+                         "\\[register\\] sg: [^\n]*probe[^\n]*\n\\[register\\] sg: v5 无 REGSTATUS[^\n]*\n"));
 }
 
 TEST_F(RelayLinkTest, AcceptsMessagesOnlyFromItsRelay) {
