@@ -105,6 +105,7 @@ TEST_P(ServiceTest, RestartsWhenKilledAndStopsWhenUninstalled) {
     ::kill(first, SIGKILL);
     const pid_t second = status_after(first).at("pid");
     EXPECT_THAT(print().first, HasSubstr("\tpid = " + std::to_string(second) + "\n"));
+    EXPECT_THAT(daemon_log(), HasSubstr("[launchctl] the program has ended: signal: 9\n"));
 
     // If the daemon's keeper was killed, no process would know about the daemon.
     const std::string keeper = print().first;

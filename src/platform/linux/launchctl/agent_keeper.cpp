@@ -1,5 +1,6 @@
 #include "platform/linux/launchctl/agent_keeper.h"
 
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <sys/prctl.h>
 #include <sys/signalfd.h>
@@ -8,6 +9,8 @@
 #include <csignal>
 
 #include "base/child_process.h"
+#include "base/files.h"
+#include "base/log_streams.h"
 #include "base/poll.h"
 #include "base/rate_limits.h"
 #include "base/stored_file.h"
@@ -73,6 +76,8 @@ class Keeper {
             const Instant started = base::monotonic_now();
             while (program_ && !program_->exited() && !ending_) wait(std::nullopt);
             if (ending_) break;
+            log(program_ ? "the program has ended: " + program_->exited()->text()
+                         : "the program can't be started");
             const bool success = program_ && program_->exited()->success();
             program_.reset();
             const bool again = success ? agent_.restart_after_success : agent_.restart_after_failure;
@@ -82,12 +87,21 @@ class Keeper {
             const auto next = again ? std::optional(now + kRestartWait.after(failures_)) : std::nullopt;
             while (!ending_ && (!next || base::monotonic_now() < *next)) wait(next);
         }
+        log(desktop_.over() ? "stopping, because the user has logged out" : "stopping, as requested");
         end_program();
         std::error_code ignored;
         std::filesystem::remove(files_.state, ignored);
     }
 
  private:
+    /// Appends a line to the agent's log, because a program that is killed can't log its end.
+    void log(const std::string& text) const {
+        if (!agent_.errors) return;
+        const auto file = base::open_file(*agent_.errors, O_WRONLY | O_CREAT | O_APPEND, 0666);
+        const std::string line = fmt::format("{}[launchctl] {}\n", base::log_line_start(), text);
+        if (file) (void)base::write_all(*file, bytes_of(line));
+    }
+
     void start() {
         // This path leads to the running program even after an update has replaced its file.
         std::vector<std::string> command{"/proc/self/exe", std::string(kSupervisedRun),
@@ -148,17 +162,18 @@ int run_supervised(pid_t keeper, std::span<const std::string> command) {
 }
 
 std::optional<base::FileLock> wait_for_agent_lock(const AgentFiles& files,
-                                                  const std::function<bool()>& wanted) {
+                                                  const std::function<bool()>& is_needed) {
     DesktopSession desktop;
-    while (wanted() && !desktop.over()) {
+    while (is_needed() && !desktop.over()) {
         auto lock = base::FileLock::acquire(files.lock, 0s);
-        if (lock) return wanted() ? std::optional(*std::move(lock)) : std::nullopt;
+        if (lock) return is_needed() ? std::optional(*std::move(lock)) : std::nullopt;
         (void)base::wait_for_input({desktop.descriptor()}, base::monotonic_now() + kPollInterval);
     }
     return std::nullopt;
 }
 
 void keep_agent(const LaunchAgent& agent, const AgentFiles& files, const std::function<void()>& started) {
+    base::date_log_lines();
     Keeper(agent, files).run(started);
 }
 

@@ -31,9 +31,9 @@ int run_supervised(pid_t keeper, std::span<const std::string> command);
 inline constexpr std::string_view kNoDesktop = "\tdesktop = none\n";
 
 /// Blocks until the agent's keeper on another desktop has ended, and returns the agent's lock. Returns
-/// std::nullopt if this desktop is closed first or if `wanted` returns false.
+/// std::nullopt if this desktop is closed first or if `is_needed` returns false.
 std::optional<base::FileLock> wait_for_agent_lock(const AgentFiles& files,
-                                                  const std::function<bool()>& wanted);
+                                                  const std::function<bool()>& is_needed);
 
 /// Runs the agent's program, and restarts it as configured. Returns after this process has received a SIGTERM
 /// or the user has logged out; it then also ends the program. Calls `started` once the state file has been
