@@ -117,7 +117,10 @@ TEST_F(SessionTest, SendsKeyboardAndPointerInput) {
     controller.execute("button 2");
     controller.execute("button 0");
     controller.execute("wheel 0 -50");
-    EXPECT_THAT(window->events(6), ElementsAre("+1", "-1", "+3", "-3", "+4", "-4"));
+    controller.execute("button 8");  // back and forward
+    controller.execute("button 16");
+    controller.execute("button 0");
+    EXPECT_THAT(window->events(10), ElementsAre("+1", "-1", "+3", "-3", "+4", "-4", "+8", "-8", "+9", "-9"));
     EXPECT_EQ(std::pair(window->pointer_x(), window->pointer_y()), std::pair(310, 220));
 
     const std::string text = "Grüße, Ωμέγα, Привет, שלום, 你好, 😀!";

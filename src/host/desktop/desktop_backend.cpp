@@ -17,7 +17,17 @@ using platform::PointerEvent;
 
 constexpr std::uint8_t kPrimary = MouseInjection::kPrimary;
 constexpr std::uint8_t kSecondary = MouseInjection::kSecondary;
-constexpr std::uint8_t kMiddle = MouseInjection::kMiddle;
+
+struct Button {
+    std::uint8_t bit;  ///< in MouseInjection::buttons
+    PointerEvent down, up;
+};
+constexpr Button kButtons[] = {
+    {kPrimary, PointerEvent::LeftDown, PointerEvent::LeftUp},
+    {kSecondary, PointerEvent::RightDown, PointerEvent::RightUp},
+    {MouseInjection::kMiddle, PointerEvent::MiddleDown, PointerEvent::MiddleUp},
+    {MouseInjection::kBack, PointerEvent::BackDown, PointerEvent::BackUp},
+    {MouseInjection::kForward, PointerEvent::ForwardDown, PointerEvent::ForwardUp}};
 
 bool is_scalar_value(std::uint32_t code_point) {
     return code_point <= 0x10FFFF && (code_point < 0xD800 || code_point > 0xDFFF);
@@ -26,15 +36,13 @@ bool is_scalar_value(std::uint32_t code_point) {
 /// Returns the events to post for a change of the pressed buttons, or for a movement if the buttons are the
 /// same.
 std::vector<PointerEvent> pointer_events(std::uint8_t before, std::uint8_t now) {
-    const std::uint8_t pressed = now & ~before;
-    const std::uint8_t released = before & ~now;
     std::vector<PointerEvent> events;
-    if (released & kPrimary) events.push_back(PointerEvent::LeftUp);
-    if (released & kSecondary) events.push_back(PointerEvent::RightUp);
-    if (released & kMiddle) events.push_back(PointerEvent::MiddleUp);
-    if (pressed & kPrimary) events.push_back(PointerEvent::LeftDown);
-    if (pressed & kSecondary) events.push_back(PointerEvent::RightDown);
-    if (pressed & kMiddle) events.push_back(PointerEvent::MiddleDown);
+    for (const Button& button : kButtons) {
+        if (before & ~now & button.bit) events.push_back(button.up);
+    }
+    for (const Button& button : kButtons) {
+        if (now & ~before & button.bit) events.push_back(button.down);
+    }
     if (!events.empty()) return events;
 
     if (now & kPrimary) return {PointerEvent::LeftDragged};

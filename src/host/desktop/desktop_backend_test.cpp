@@ -77,9 +77,10 @@ class FakeDesktop : public platform::Screens, public platform::Pointer, public p
         return true;
     }
     bool pointer(PointerEvent event, std::int32_t x, std::int32_t y) override {
-        constexpr const char* names[] = {"left down", "left up",      "right down",
-                                         "right up",  "middle down",  "middle up",
-                                         "moved",     "left dragged", "right dragged"};
+        constexpr const char* names[] = {"left down",    "left up",    "right down", "right up",
+                                         "middle down",  "middle up",  "back down",  "back up",
+                                         "forward down", "forward up", "moved",      "left dragged",
+                                         "right dragged"};
         posted.push_back(fmt::format("{} at {},{}", names[static_cast<int>(event)], x, y));
         return true;
     }
@@ -135,6 +136,9 @@ TEST_F(DesktopBackendTest, TurnsButtonStatesIntoEvents) {
         {1, {"right up"}},
         {5, {"middle down"}},
         {1, {"middle up"}},
+        {9, {"back down"}},
+        {17, {"back up", "forward down"}},
+        {1, {"forward up"}},
     };
     for (const auto& [buttons, events] : steps) {
         ASSERT_TRUE(backend.mouse({.x = 3, .y = 4, .buttons = buttons}));

@@ -145,7 +145,7 @@ struct KeyInjection {
 /// A mouse event. `buttons` are all buttons that are pressed afterwards. The wheel fields are 0 in events of
 /// controllers, which send a ScrollInjection instead.
 struct MouseInjection {
-    static constexpr std::uint8_t kPrimary = 1, kSecondary = 2, kMiddle = 4;
+    static constexpr std::uint8_t kPrimary = 1, kSecondary = 2, kMiddle = 4, kBack = 8, kForward = 16;
 
     std::int32_t x = 0;  ///< position on the desktop, in points
     std::int32_t y = 0;

@@ -54,6 +54,10 @@ bool XInputPoster::pointer(PointerEvent event, std::int32_t x, std::int32_t y) {
         case PointerEvent::RightUp: XTestFakeButtonEvent(display, 3, False, CurrentTime); break;
         case PointerEvent::MiddleDown: XTestFakeButtonEvent(display, 2, True, CurrentTime); break;
         case PointerEvent::MiddleUp: XTestFakeButtonEvent(display, 2, False, CurrentTime); break;
+        case PointerEvent::BackDown: XTestFakeButtonEvent(display, 8, True, CurrentTime); break;
+        case PointerEvent::BackUp: XTestFakeButtonEvent(display, 8, False, CurrentTime); break;
+        case PointerEvent::ForwardDown: XTestFakeButtonEvent(display, 9, True, CurrentTime); break;
+        case PointerEvent::ForwardUp: XTestFakeButtonEvent(display, 9, False, CurrentTime); break;
         case PointerEvent::Moved:
         case PointerEvent::LeftDragged:
         case PointerEvent::RightDragged: break;
