@@ -20,10 +20,10 @@ std::expected<std::vector<SocketAddress>, IoError> look_up(const std::string& ho
         return fail(IoError::fixed(IoErrorKind::InvalidInput, "invalid socket address"));
     }
 
-    addrinfo wanted{};
-    wanted.ai_socktype = SOCK_DGRAM;  // otherwise each address is returned once per socket type
+    addrinfo hints{};
+    hints.ai_socktype = SOCK_DGRAM;  // otherwise each address is returned once per socket type
     addrinfo* first = nullptr;
-    const int code = ::getaddrinfo(host_and_port.substr(0, colon).c_str(), nullptr, &wanted, &first);
+    const int code = ::getaddrinfo(host_and_port.substr(0, colon).c_str(), nullptr, &hints, &first);
     if (code == EAI_SYSTEM) return fail(IoError::last());
     if (code != 0) {
         return fail(

@@ -20,9 +20,9 @@ Counters counters_of(const LocalTrustLatch& latch) {
 Outcome<TrustLatchError> LocalTrustLatch::try_raise(LocalTrustLatch candidate) {
     if (candidate.account_id != account_id) return fail(trust_latch_error::AccountMismatch{});
     const Counters present = counters_of(*this);
-    const Counters wanted = counters_of(candidate);
+    const Counters next = counters_of(candidate);
     for (std::size_t i = 0; i < present.size(); ++i) {
-        if (wanted[i].second < present[i].second) return fail(trust_latch_error::Rollback{present[i].first});
+        if (next[i].second < present[i].second) return fail(trust_latch_error::Rollback{present[i].first});
     }
     *this = std::move(candidate);
     return {};

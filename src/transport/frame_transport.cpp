@@ -96,17 +96,17 @@ std::unique_ptr<FrameSender> TcpFrameTransport::clone_sender() const {
 std::expected<ByteView, ConnectError> TcpFrameTransport::read_next_frame_bytes(
     std::optional<Instant> deadline) {
     while (true) {
-        std::size_t wanted = kPrefix;
+        std::size_t needed = kPrefix;
         if (received_ >= kPrefix) {
             const std::size_t length = base::ByteReader(incoming_).u32();
             if (length > Frame::kMaxLen) return fail(Protocol{"tcp frame too large"});
-            wanted += length;
-            if (received_ == wanted) {
+            needed += length;
+            if (received_ == needed) {
                 received_ = 0;
                 return ByteView(incoming_).subspan(kPrefix, length);
             }
         }
-        auto count = stream_->read(std::span(incoming_).subspan(received_, wanted - received_), deadline);
+        auto count = stream_->read(std::span(incoming_).subspan(received_, needed - received_), deadline);
         if (!count) return fail(Io{count.error()});
         if (*count == 0) {
             return fail(

@@ -125,11 +125,11 @@ Made JsonCalls::make(std::string_view line) {
         line.remove_prefix(equals + 1);
     }
     line = base::trim(line);
-    const std::string_view wanted = base::trim(line.substr(0, line.find_first_of(" {")));
-    const auto* const call = std::ranges::find(kCalls, wanted, &NamedCall::name);
-    if (call == std::end(kCalls)) return fail("there is no call " + std::string(wanted));
+    const std::string_view call_name = base::trim(line.substr(0, line.find_first_of(" {")));
+    const auto* const call = std::ranges::find(kCalls, call_name, &NamedCall::name);
+    if (call == std::end(kCalls)) return fail("there is no call " + std::string(call_name));
 
-    const std::string_view json = base::trim(line.substr(wanted.size()));
+    const std::string_view json = base::trim(line.substr(call_name.size()));
     auto arguments = base::parse_json(json.empty() ? "{}" : json);
     if (!arguments) return fail(arguments.error().in(json));
     if (!std::holds_alternative<JsonValue::Object>(arguments->content))

@@ -79,11 +79,11 @@ int __wrap_x264_encoder_encode(x264_t* encoder, x264_nal_t** units, int* count, 
 /// libavcodec is loaded at runtime, and its functions are looked up by name.
 void* __wrap_dlsym(void* library, const char* name) {
     void* const found = __real_dlsym(library, name);
-    const std::string_view wanted = name;
-    if (wanted == "avcodec_send_frame") return Timed<encoding, const AVFrame>::in_place_of(found);
-    if (wanted == "avcodec_receive_packet") return Timed<encoding, AVPacket>::in_place_of(found);
-    if (wanted == "avcodec_send_packet") return Timed<decoding, const AVPacket>::in_place_of(found);
-    if (wanted == "avcodec_receive_frame") return Timed<decoding, AVFrame>::in_place_of(found);
+    const std::string_view function = name;
+    if (function == "avcodec_send_frame") return Timed<encoding, const AVFrame>::in_place_of(found);
+    if (function == "avcodec_receive_packet") return Timed<encoding, AVPacket>::in_place_of(found);
+    if (function == "avcodec_send_packet") return Timed<decoding, const AVPacket>::in_place_of(found);
+    if (function == "avcodec_receive_frame") return Timed<decoding, AVFrame>::in_place_of(found);
     return found;
 }
 

@@ -135,7 +135,7 @@ class Controller {
             return;
         }
         if (command == "display") return switch_display(number(word(0)), number(word(1)));
-        if (command == "codec") return take_codec(word(0));
+        if (command == "codec") return switch_codec(word(0));
         if (command == "save") return save(std::string(rest));
         throw Failure{"no such command: " + std::string(command)};
     }
@@ -194,27 +194,28 @@ class Controller {
         if (!base::store_file(file, bytes_of(*text))) throw Failure{"can't write " + file};
     }
     void switch_display(double width, double height) const {
-        const auto wanted = protocol::SetDisplayResolutionBody::make(
+        const auto request = protocol::SetDisplayResolutionBody::make(
             0, static_cast<std::uint16_t>(width), static_cast<std::uint16_t>(height), 0, true);
-        if (!wanted) throw Failure{base::debug(wanted.error())};
-        const auto sent = input_.send(client::session_command::SetDisplayResolution{*wanted});
+        if (!request) throw Failure{base::debug(request.error())};
+        const auto sent = input_.send(client::session_command::SetDisplayResolution{*request});
         if (!sent) throw Failure{transport::message(sent.error())};
         const auto shown = [&](const auto& frame) {
-            return frame && frame->picture.width == wanted->width && frame->picture.height == wanted->height;
+            return frame && frame->picture.width == request->width &&
+                   frame->picture.height == request->height;
         };
         for (const Instant end = base::monotonic_now() + kTimeout; !shown(viewer_.seen().newest);) {
             if (!viewer_.wait_for_frame(end, viewer_.seen().pictures))
                 throw Failure{"the host didn't change the resolution"};
         }
     }
-    void take_codec(std::string_view name) const {
-        const auto wanted = kCodecs.find(name);
-        if (wanted == kCodecs.end()) throw Failure{"no such codec: " + std::string(name)};
-        client::set_codec_preference(wanted->second);
+    void switch_codec(std::string_view name) const {
+        const auto codec = kCodecs.find(name);
+        if (codec == kCodecs.end()) throw Failure{"no such codec: " + std::string(name)};
+        client::set_codec_preference(codec->second);
         const auto sent = input_.send(client::session_command::VideoOptions{client::default_video_options()});
         if (!sent) throw Failure{transport::message(sent.error())};
         const auto current = [&] { return session_.video_runtime_stats().counts.codec; };
-        for (const Instant end = base::monotonic_now() + kTimeout; current() != wanted->second;) {
+        for (const Instant end = base::monotonic_now() + kTimeout; current() != codec->second;) {
             if (!viewer_.wait_for_frame(end, viewer_.seen().pictures))
                 throw Failure{"the host didn't switch the codec"};
         }

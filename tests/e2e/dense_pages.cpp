@@ -127,9 +127,9 @@ double worst_blur(const Picture& page, const Bytes& shown) {
             for (std::uint32_t y = top; y < std::min(top + kSide, page.height); ++y) {
                 for (std::uint32_t x = left; x < std::min(left + kSide, page.width); ++x) {
                     const std::size_t pixel = std::size_t{y} * page.width + x;
-                    const int wanted = brightness(page.bgra, pixel);
-                    ink += std::abs(wanted - kPaperBrightness);
-                    error += std::abs(wanted - brightness(shown, pixel));
+                    const int original = brightness(page.bgra, pixel);
+                    ink += std::abs(original - kPaperBrightness);
+                    error += std::abs(original - brightness(shown, pixel));
                 }
             }
             if (ink >= kMinInk) worst = std::max(worst, static_cast<double>(error) / ink);

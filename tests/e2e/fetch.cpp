@@ -35,14 +35,14 @@ std::expected<std::vector<FileListEntry>, std::string> entries_of(const client::
                                                                   const std::string& path) {
     const client::FileChannelClient files = session.file_channel_client();
     std::vector<FileListEntry> entries;
-    protocol::FileListDir wanted{
+    protocol::FileListDir request{
         .root = kRoot, .path = path, .page_size = protocol::FileListDirResult::kMaxEntries};
     do {
-        auto page = files.list_file_directory(wanted, next_transfer_id());
+        auto page = files.list_file_directory(request, next_transfer_id());
         if (!page) return fail(transport::message(page.error()));
         std::ranges::move(page->entries, std::back_inserter(entries));
-        wanted.cursor = page->next_cursor;
-    } while (wanted.cursor != 0);
+        request.cursor = page->next_cursor;
+    } while (request.cursor != 0);
     return entries;
 }
 

@@ -129,20 +129,20 @@ std::expected<FileListPage, ConnectErrorInfo> session_file_list_directory(
     const std::uint64_t transfer_id = next_transfer_id();
     const std::int64_t page_size = std::abs(std::int64_t{limit});
     constexpr std::int64_t kMaxPageSize = protocol::FileListDirResult::kMaxEntries;
-    protocol::FileListDir wanted{
+    protocol::FileListDir request{
         .root = root,
         .path = path,
         .cursor = static_cast<std::uint32_t>(std::max(offset, 0)),
         .page_size = static_cast<std::uint16_t>(std::clamp<std::int64_t>(page_size, 1, kMaxPageSize)),
         .include_hidden = include_hidden};
     if (limit < 0) {
-        wanted.recursive = true;
-        wanted.max_depth = 8;
-        wanted.max_files = 4096;
-        wanted.max_bytes = 1 << 30;
+        request.recursive = true;
+        request.max_depth = 8;
+        request.max_files = 4096;
+        request.max_bytes = 1 << 30;
     }
     TRY(const auto session, OpenSessions::instance().find(session_id));
-    const auto listed = session->file_channel_client().list_file_directory(wanted, transfer_id);
+    const auto listed = session->file_channel_client().list_file_directory(request, transfer_id);
     if (!listed) return fail(from_connect_error(listed.error()));
     FileListPage page{listed->root, listed->path, {}, saturated(listed->next_cursor)};
     for (const auto& entry : listed->entries) page.entries.push_back(from_core(entry));

@@ -18,8 +18,8 @@ struct Texts {
     std::string_view unexpected;
 };
 
-std::expected<Bytes, ConnectError> ask(FileTransfers& transfers, const FileMessage& question,
-                                       PayloadType answer_type, const Texts& texts) {
+std::expected<Bytes, ConnectError> send_request(FileTransfers& transfers, const FileMessage& question,
+                                                PayloadType answer_type, const Texts& texts) {
     TRY(const FileTransferRegistration transfer, transfers.register_transfer(question.prefix.transfer_id));
     TRY_DO(transfers.send_file_message(question));
     TRY(FilePayload payload, transfer.receive_opening_answer(question));
@@ -34,10 +34,10 @@ std::expected<Bytes, ConnectError> ask(FileTransfers& transfers, const FileMessa
 
 std::expected<protocol::FileOpen, ConnectError> FileChannelClient::open_file_channel(
     std::uint64_t transfer_id) const {
-    const protocol::FileOpen wanted{.jobs = FileTransfers::kMaxConcurrentFiles};
+    const protocol::FileOpen request{.jobs = FileTransfers::kMaxConcurrentFiles};
     TRY(const Bytes answer,
-        ask(*transfers_, {PayloadType::FileOpen, {transfer_id}, wanted.encode_body()},
-            PayloadType::FileOpenAck, {"file open rejected by host", "expected file open ack"}));
+        send_request(*transfers_, {PayloadType::FileOpen, {transfer_id}, request.encode_body()},
+                     PayloadType::FileOpenAck, {"file open rejected by host", "expected file open ack"}));
     const auto granted = protocol::FileOpen::decode_body(answer);
     if (!granted) return fail(Protocol{"file open ack decode failed"});
     transfers_->on_open(*granted);
@@ -45,12 +45,13 @@ std::expected<protocol::FileOpen, ConnectError> FileChannelClient::open_file_cha
 }
 
 std::expected<protocol::FileListDirResult, ConnectError> FileChannelClient::list_file_directory(
-    const protocol::FileListDir& wanted, std::uint64_t transfer_id) const {
-    auto body = wanted.encode_body();
+    const protocol::FileListDir& request, std::uint64_t transfer_id) const {
+    auto body = request.encode_body();
     if (!body) return fail(Protocol{"file list request encode failed"});
     TRY(const Bytes answer,
-        ask(*transfers_, {PayloadType::FileListDir, {transfer_id}, *std::move(body)},
-            PayloadType::FileListDirResult, {"file list rejected by host", "expected file list result"}));
+        send_request(*transfers_, {PayloadType::FileListDir, {transfer_id}, *std::move(body)},
+                     PayloadType::FileListDirResult,
+                     {"file list rejected by host", "expected file list result"}));
     auto listing = protocol::FileListDirResult::decode_body(answer);
     if (!listing) return fail(Protocol{"file list result decode failed"});
     for (protocol::FileListEntry& entry : listing->entries) {

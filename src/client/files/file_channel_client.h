@@ -15,7 +15,7 @@ class FileChannelClient {
         std::uint64_t transfer_id) const;
     /// Returns one page of the files in a folder, or of everything below it.
     std::expected<protocol::FileListDirResult, transport::ConnectError> list_file_directory(
-        const protocol::FileListDir& wanted, std::uint64_t transfer_id) const;
+        const protocol::FileListDir& request, std::uint64_t transfer_id) const;
 
     const std::shared_ptr<FileTransfers>& transfers() const { return transfers_; }
 

@@ -70,15 +70,15 @@ class FilePull {
     }
 
     Result request_file() {
-        const protocol::FileReadRequest wanted{request_.root, request_.path, name_, request_.expected_size};
-        auto body = wanted.encode_body();
+        const protocol::FileReadRequest request{request_.root, request_.path, name_, request_.expected_size};
+        auto body = request.encode_body();
         if (!body) return fail(Protocol{"file read request encode failed"});
-        question_ = {PayloadType::FileReadRequest, prefix(), *std::move(body)};
+        sent_request_ = {PayloadType::FileReadRequest, prefix(), *std::move(body)};
         while (true) {
-            TRY_DO(transfers_.send_file_message(question_));
+            TRY_DO(transfers_.send_file_message(sent_request_));
             TRY(FilePayload payload,
                 transfers_.host_takes_repeated_requests()
-                    ? registration_.receive_opening_answer(question_)
+                    ? registration_.receive_opening_answer(sent_request_)
                     : registration_.receive_file_payload_by(base::monotonic_now() + protocol::kFileSilence));
             auto* answer = std::get_if<FileMessage>(&payload);
             if (answer == nullptr) return fail(Protocol{"expected file digest"});
@@ -124,7 +124,7 @@ class FilePull {
             progress_.bytes += *count;
             TRY_DO(check_cancelled());
             if (base::monotonic_now() < repeat_at || !transfers_.host_takes_repeated_requests()) continue;
-            TRY_DO(transfers_.send_file_message(question_));
+            TRY_DO(transfers_.send_file_message(sent_request_));
             repeat_at = base::monotonic_now() + kRequestLifetime;
         }
         start_offset_ = progress_.bytes;
@@ -278,9 +278,9 @@ class FilePull {
     const std::string name_;
     FilePullObserver& observer_;
 
-    FileMessage question_;   ///< the FileReadRequest
-    Bytes announced_;        ///< the body of the host's FileDigest
-    crypto::Hash sha256_{};  ///< of the whole file, from the host's FileDigest
+    FileMessage sent_request_;  ///< the FileReadRequest
+    Bytes announced_;           ///< the body of the host's FileDigest
+    crypto::Hash sha256_{};     ///< of the whole file, from the host's FileDigest
     std::optional<PartialFile> partial_;
     std::uint64_t start_offset_ = 0;
     bool resends_ = false;  ///< the host sends lost blocks again

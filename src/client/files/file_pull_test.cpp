@@ -48,9 +48,9 @@ struct Pull : ::testing::Test {
                 .transfer_id = transfer_id};
     }
     /// Returns "done" or the error.
-    std::string pull(const FilePullRequest& wanted) { return pull_from(host, wanted); }
-    std::string pull_from(testing::ScriptedFileHost& from, const FilePullRequest& wanted) {
-        const auto pulled = pull_file_to_directory_observed(*from.transfers, wanted, watch);
+    std::string pull(const FilePullRequest& pull_request) { return pull_from(host, pull_request); }
+    std::string pull_from(testing::ScriptedFileHost& from, const FilePullRequest& pull_request) {
+        const auto pulled = pull_file_to_directory_observed(*from.transfers, pull_request, watch);
         return pulled ? "done" : transport::message(pulled.error());
     }
     std::string pull_while_serving() { return pull_while_serving(host); }
@@ -283,11 +283,11 @@ struct Queue : Pull {
 
     /// Adds a download. Ids start at 1.
     void add(std::uint64_t size = 0) {
-        FilePullRequest wanted = request(watches.size() + 1);
-        wanted.name = std::to_string(wanted.transfer_id);
-        wanted.expected_size = size;
+        FilePullRequest pull_request = request(watches.size() + 1);
+        pull_request.name = std::to_string(pull_request.transfer_id);
+        pull_request.expected_size = size;
         watches.push_back(std::make_shared<Watch>());
-        queue.add(wanted, watches.back());
+        queue.add(pull_request, watches.back());
     }
     std::string end(std::size_t id) { return watches[id - 1]->end.get_future().get(); }
     /// Returns the id of the next requested file, or 0 if there is none.

@@ -128,10 +128,11 @@ Outcome<transport::ConnectError> preflight_destination_space(const fs::path& fol
     struct statvfs disk {};
     if (::statvfs(folder.c_str(), &disk) != 0) return fail(Protocol{"destination disk preflight failed"});
     constexpr std::uint64_t kMax = std::numeric_limits<std::uint64_t>::max();
-    const std::uint64_t wanted = missing_bytes > kMax - kMinFreeSpace ? kMax : missing_bytes + kMinFreeSpace;
+    const std::uint64_t required =
+        missing_bytes > kMax - kMinFreeSpace ? kMax : missing_bytes + kMinFreeSpace;
     std::uint64_t free = 0;
     const bool more_than_counts = __builtin_mul_overflow(disk.f_bavail, disk.f_frsize, &free);
-    if (!more_than_counts && free < wanted) {
+    if (!more_than_counts && free < required) {
         return fail(Protocol{"destination disk free below file limit"});
     }
     return {};

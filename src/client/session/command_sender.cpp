@@ -92,20 +92,20 @@ SessionCommandSender::Result SessionCommandSender::run(const session_command::Cl
     return state_->clipboard.send_text(clipboard.text, base::monotonic_now());
 }
 
-SessionCommandSender::Result SessionCommandSender::run(const session_command::VideoOptions& wanted) const {
+SessionCommandSender::Result SessionCommandSender::run(const session_command::VideoOptions& command) const {
     TRY_DO(change_video_options(outbound_, state_->video,
-                                [&](VideoOptionsBody& options) { options = wanted.options; }));
+                                [&](VideoOptionsBody& options) { options = command.options; }));
     return {};
 }
 
 SessionCommandSender::Result SessionCommandSender::run(
-    const session_command::SetDisplayResolution& wanted) const {
-    Bytes payload = wanted.request.encode();
+    const session_command::SetDisplayResolution& command) const {
+    Bytes payload = command.request.encode();
     TRY_DO(outbound_.send(OutboundLane::Control, {.payload_type = PayloadType::ControlSetDisplayResolution,
                                                   .payload = payload,
                                                   .timestamp_us = base::unix_time_us()}));
     state_->sent_resolution.change([&](RetransmittedRequest& request) {
-        request.sent(std::move(payload), base::monotonic_now(), wanted.request.display_request_seq);
+        request.sent(std::move(payload), base::monotonic_now(), command.request.display_request_seq);
     });
     return {};
 }
@@ -115,8 +115,8 @@ SessionCommandSender::Result SessionCommandSender::run(
     return state_->pulls.cancel(cancel.transfer_id);
 }
 
-SessionCommandSender::Result SessionCommandSender::run(const session_command::SetVisible& wanted) const {
-    if (state_->video.visible.exchange(wanted.visible) == wanted.visible) return {};
+SessionCommandSender::Result SessionCommandSender::run(const session_command::SetVisible& command) const {
+    if (state_->video.visible.exchange(command.visible) == command.visible) return {};
     TRY_DO(change_video_options(outbound_, state_->video, [&](VideoOptionsBody& options) {
         const std::uint16_t known = state_->video.visible_fps_milli;
         options.max_fps_milli = !state_->video.visible ? kHiddenFpsMilli

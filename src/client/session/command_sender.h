@@ -70,10 +70,10 @@ class SessionCommandSender {
     using Result = Outcome<transport::ConnectError>;
     Result run(const session_command::Input& input) const;
     Result run(const session_command::Clipboard& clipboard) const;
-    Result run(const session_command::VideoOptions& wanted) const;
-    Result run(const session_command::SetDisplayResolution& wanted) const;
+    Result run(const session_command::VideoOptions& command) const;
+    Result run(const session_command::SetDisplayResolution& command) const;
     Result run(const session_command::CancelFileTransfer& cancel) const;
-    Result run(const session_command::SetVisible& wanted) const;
+    Result run(const session_command::SetVisible& command) const;
     Result run(const session_command::Close& close) const;
 
     OutboundArbiter outbound_;

@@ -41,11 +41,11 @@ bool codec_id_proved_unusable(VideoCodec codec) { return (unusable_codecs & code
 VideoCodec choose_codec(const CodecSituation& situation) {
     const bool both_know_h265 =
         situation.can_decode_h265 && situation.host && situation.host->has(VideoCodec::H265);
-    const VideoCodec wanted =
+    const VideoCodec preferred =
         situation.preference.value_or(both_know_h265 ? VideoCodec::H265 : VideoCodec::H264);
-    if (wanted == VideoCodec::H265) return h265_or_less(situation);
-    if (wanted == VideoCodec::H264) return h264_or_vp9(situation);
-    return wanted;
+    if (preferred == VideoCodec::H265) return h265_or_less(situation);
+    if (preferred == VideoCodec::H264) return h264_or_vp9(situation);
+    return preferred;
 }
 
 protocol::VideoOptionsBody resolve_outgoing_video_options(const protocol::VideoOptionsBody& options,

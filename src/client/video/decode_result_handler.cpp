@@ -30,8 +30,8 @@ const char* name(DecoderFailure::Kind kind) {
 }
 
 /// Returns true if the difference is too small to notify the host.
-bool nearly_the_same(int last_requested, int wanted) {
-    return last_requested != 0 && std::abs(last_requested - wanted) * 10 < last_requested;
+bool nearly_the_same(int last_requested, int next) {
+    return last_requested != 0 && std::abs(last_requested - next) * 10 < last_requested;
 }
 
 }  // namespace
@@ -116,14 +116,14 @@ void DecodeResultHandler::count(const VideoFrame& frame, Instant now) {
 void DecodeResultHandler::adapt_frame_rate(Instant now) {
     if (counters_.counts.frames_decoded < kMinFramesForRate) return;
     if (rate_requested_at_ && now - *rate_requested_at_ < kRateRequestInterval) return;
-    const std::uint16_t wanted = fps_milli_to_request();
-    if (wanted == 0) return;
+    const std::uint16_t fps_milli = fps_milli_to_request();
+    if (fps_milli == 0) return;
 
     const std::uint16_t current = state_.options.get().max_fps_milli;
     const bool requested_recently = rate_requested_at_ && now - *rate_requested_at_ < kRepeatRateAfter;
-    if (requested_recently && nearly_the_same(current, wanted)) return;
+    if (requested_recently && nearly_the_same(current, fps_milli)) return;
     rate_requested_at_ = now;
-    (void)requests_.limit_frame_rate(wanted);
+    (void)requests_.limit_frame_rate(fps_milli);
 }
 
 /// Returns 0 if the decoding time isn't known yet.

@@ -16,19 +16,19 @@ std::expected<VideoOptionsBody, ConnectError> change_video_options(
     const std::function<void(VideoOptionsBody&)>& change) {
     using Sent = std::expected<VideoOptionsBody, ConnectError>;
     return state.options.change([&](VideoOptionsBody& current) -> Sent {
-        VideoOptionsBody wanted = current;
-        change(wanted);
-        if (!wanted.with_flags(wanted.flags))
+        VideoOptionsBody next = current;
+        change(next);
+        if (!next.with_flags(next.flags))
             return fail(transport::connect_error::Protocol{"video keyframe option encode failed"});
-        wanted = resolve_outgoing_video_options(wanted, state);
+        next = resolve_outgoing_video_options(next, state);
         TRY_DO(outbound.send(OutboundLane::Control, {.payload_type = PayloadType::ControlVideoOptions,
-                                                     .payload = wanted.encode(),
+                                                     .payload = next.encode(),
                                                      .timestamp_us = base::unix_time_us()}));
-        current = wanted;
+        current = next;
         current.flags &= static_cast<std::uint8_t>(~VideoOptionsBody::kKeyframe);
         state.sent_options.change(
             [&](RetransmittedRequest& request) { request.sent(current.encode(), base::monotonic_now()); });
-        return wanted;
+        return next;
     });
 }
 

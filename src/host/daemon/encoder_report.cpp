@@ -132,9 +132,9 @@ int run_encoder_report(std::span<const std::string> arguments) {
                    available ? "-" : available.error());
     }
 
-    const auto wanted = requested_bench(arguments);
-    if (!wanted) return 0;
-    const auto bench = parse_bench(*wanted);
+    const auto requested = requested_bench(arguments);
+    if (!requested) return 0;
+    const auto bench = parse_bench(*requested);
     if (!bench) {
         fmt::print(stderr, "encoder-report: --bench=WxH[:frames]\n");
         return 2;

@@ -169,14 +169,14 @@ std::expected<std::vector<DisplayMode>, CaptureError> DisplayModeSwitch::committ
 }
 
 std::expected<DisplayMode, CaptureError> DisplayModeSwitch::apply_native_display_mode(
-    std::uint32_t display, const OriginalDisplayModeBackup& wanted) const {
+    std::uint32_t display, const OriginalDisplayModeBackup& requested) const {
     TRY(auto modes, committable_display_modes(display));
     std::erase_if(modes, [&](const DisplayMode& mode) {
-        return mode.width != wanted.width || mode.height != wanted.height ||
-               (is_hidpi(mode) && !wanted.prefer_hidpi);
+        return mode.width != requested.width || mode.height != requested.height ||
+               (is_hidpi(mode) && !requested.prefer_hidpi);
     });
     if (modes.empty()) {
-        return fail(CapabilityUnsupported{wanted.prefer_hidpi
+        return fail(CapabilityUnsupported{requested.prefer_hidpi
                                               ? "requested macOS display mode"
                                               : "requested macOS display mode without HiDPI (1:1 pixels)"});
     }

@@ -65,7 +65,7 @@ class DisplayModeSwitch {
     std::expected<std::vector<platform::DisplayMode>, CaptureError> committable_display_modes(
         std::uint32_t display) const;
     std::expected<platform::DisplayMode, CaptureError> apply_native_display_mode(
-        std::uint32_t display, const OriginalDisplayModeBackup& wanted) const;
+        std::uint32_t display, const OriginalDisplayModeBackup& requested) const;
     Outcome<std::string> restore_display_modes(const Backups& entries);
     Outcome<std::string> restore_from_file();
     Outcome<std::string> save_display_mode_backup() const;

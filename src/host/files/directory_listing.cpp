@@ -17,8 +17,8 @@ constexpr std::uint64_t kMaxBytes = std::uint64_t{1} << 30;
 
 /// Returns the smaller limit of host and controller. The controller's limit applies if it isn't 0.
 template <typename Limit>
-Limit smaller_limit(Limit wanted, Limit max) {
-    return wanted == 0 ? max : std::min(wanted, max);
+Limit smaller_limit(Limit requested, Limit max) {
+    return requested == 0 ? max : std::min(requested, max);
 }
 
 class Listing {

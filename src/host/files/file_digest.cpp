@@ -33,9 +33,9 @@ FileDigestJob::Outcome digest(SharedFile file, const std::atomic<bool>& cancelle
     std::uint64_t total = 0;
     while (total < file.size) {
         if (cancelled) return fail(std::string("file digest cancelled"));
-        const std::size_t wanted = std::min<std::uint64_t>(piece.size(), file.size - total);
+        const std::size_t length = std::min<std::uint64_t>(piece.size(), file.size - total);
         const auto count = base::retry_interrupted(
-            [&] { return ::pread(file.file.get(), piece.data(), wanted, static_cast<off_t>(total)); });
+            [&] { return ::pread(file.file.get(), piece.data(), length, static_cast<off_t>(total)); });
         if (!count) return fail("digest opened file: " + count.error().message());
         if (*count == 0) return fail(std::string("file changed size while its digest was computed"));
         hasher.update(ByteView(piece).first(*count));

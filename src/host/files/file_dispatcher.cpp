@@ -64,12 +64,12 @@ FileDispatcher::Result FileDispatcher::dispatch(const FileMessage& message, Inst
 }
 
 FileDispatcher::Result FileDispatcher::on_open(const FileMessage& message) {
-    TRY(const FileOpen wanted, decode<FileOpen>(message, "file open"));
+    TRY(const FileOpen request, decode<FileOpen>(message, "file open"));
     std::uint8_t granted = 0;
     if (access_.root) granted |= FileOpen::kRead | FileOpen::kList;
     if (access_.may_write()) granted |= FileOpen::kWrite;
-    max_jobs_ = std::clamp<std::uint16_t>(wanted.jobs, 1, kMaxJobs);
-    const FileOpen answer{.capabilities = static_cast<std::uint8_t>(wanted.capabilities & granted),
+    max_jobs_ = std::clamp<std::uint16_t>(request.jobs, 1, kMaxJobs);
+    const FileOpen answer{.capabilities = static_cast<std::uint8_t>(request.capabilities & granted),
                           .jobs = max_jobs_,
                           .file_bytes = kMaxFileBytes,
                           .queued_bytes = kMaxQueuedBytes};

@@ -114,8 +114,8 @@ std::expected<FileBlock, std::string> OutboundTransfer::read_next_block() {
 }
 
 std::expected<ByteView, std::string> OutboundTransfer::read(std::uint64_t offset) {
-    const std::uint64_t wanted = std::min<std::uint64_t>(FileBlock::kMaxDataLen, size() - offset);
-    if (offset < read_ahead_offset_ || offset + wanted > read_ahead_offset_ + read_ahead_.size()) {
+    const std::uint64_t length = std::min<std::uint64_t>(FileBlock::kMaxDataLen, size() - offset);
+    if (offset < read_ahead_offset_ || offset + length > read_ahead_offset_ + read_ahead_.size()) {
         read_ahead_.resize(std::min<std::uint64_t>(kReadAhead, size() - offset));
         const auto count = base::retry_interrupted([&] {
             return ::pread(file_.source.file.get(), read_ahead_.data(), read_ahead_.size(),
@@ -124,9 +124,9 @@ std::expected<ByteView, std::string> OutboundTransfer::read(std::uint64_t offset
         if (!count) return fail("read transfer block: " + count.error().message());
         read_ahead_.resize(*count);
         read_ahead_offset_ = offset;
-        if (read_ahead_.size() < wanted) return fail(std::string("file read ended before negotiated size"));
+        if (read_ahead_.size() < length) return fail(std::string("file read ended before negotiated size"));
     }
-    return ByteView(read_ahead_).subspan(offset - read_ahead_offset_, wanted);
+    return ByteView(read_ahead_).subspan(offset - read_ahead_offset_, length);
 }
 
 }  // namespace quillomar::host

@@ -132,11 +132,11 @@ TEST_F(SharedFolder, IsListedRecursively) {
 
     auto error = [&](const char* path, std::uint16_t page_size, std::uint32_t max_files,
                      std::uint64_t max_bytes) {
-        FileListDir wanted = request(path, page_size);
-        wanted.recursive = true;
-        wanted.max_files = max_files;
-        wanted.max_bytes = max_bytes;
-        const auto page = list_directory(root(), wanted);
+        FileListDir recursive_request = request(path, page_size);
+        recursive_request.recursive = true;
+        recursive_request.max_files = max_files;
+        recursive_request.max_bytes = max_bytes;
+        const auto page = list_directory(root(), recursive_request);
         return page ? "none" : page.error().text;
     };
     EXPECT_EQ(error("", 0, 0, 0), "list page limit: PageLimitExceeded");

@@ -194,7 +194,7 @@ TEST_F(ControllerWorkerTest, HostAnnouncesTheSessionToItsUser) {
 
 TEST_F(ControllerWorkerTest, FirstVideoFrameHasASizeThatBothSidesSupport) {
     struct Case {
-        codec::Size wanted;
+        codec::Size requested;
         const char* native;
         codec::Size applied;
         protocol::AckResult result;
@@ -210,7 +210,7 @@ TEST_F(ControllerWorkerTest, FirstVideoFrameHasASizeThatBothSidesSupport) {
         host.trust = daemon.trust;
         host.run();
         ASSERT_TRUE(viewer.connect());
-        send_hint(viewer, c.wanted);
+        send_hint(viewer, c.requested);
         const auto answer = viewer.receive(PayloadType::DisplayCapabilityAck);
         ASSERT_TRUE(answer);
         const auto ack = protocol::AckBody::decode(answer->payload).value();

@@ -25,15 +25,15 @@ constexpr std::string_view kLabel = "pre-stream";
 
 Size cap_long_edge(const AdmittedSession& session, Size size, std::string_view occasion) {
     const std::uint32_t initial = initial_max_long_edge();
-    const std::uint32_t wanted = session.first_options ? session.first_options->max_long_edge : 0;
-    const std::uint32_t cap = wanted == 0 ? initial : wanted;
+    const std::uint32_t requested = session.first_options ? session.first_options->max_long_edge : 0;
+    const std::uint32_t cap = requested == 0 ? initial : requested;
     const auto [capped, scaled] = codec::limit_long_edge(size, cap);
     if (scaled) {
         fmt::print(
             "    [adaptive-init] {} capped to {}x{} (max long edge {}: initial {}, override {}; "
             "software-encode cap off)\n",
             occasion, capped.width, capped.height, cap, initial,
-            wanted == 0 ? "none" : std::to_string(wanted));
+            requested == 0 ? "none" : std::to_string(requested));
     }
     return capped;
 }
@@ -41,13 +41,13 @@ Size cap_long_edge(const AdmittedSession& session, Size size, std::string_view o
 /// Returns the size of the video for this hint, and answers the hint.
 std::expected<Size, std::string> apply_hint(AdmittedSession& session, const HintBody& hint, Size full,
                                             const protocol::DisplayRect& display) {
-    const Size wanted{hint.logical_width, hint.logical_height};
-    const std::optional<Size> accepted = normalise_display_request(wanted);
+    const Size requested{hint.logical_width, hint.logical_height};
+    const std::optional<Size> accepted = normalise_display_request(requested);
     const Size fitted = accepted ? codec::fit_capture_size(full, *accepted, capture_native_enabled()) : full;
     const Size applied = cap_long_edge(session, fitted, "initial encode dims");
     const protocol::AckResult result = answer_to_hint(hint, applied);
     fmt::print("    hint received: request_seq={} {}x{} @ {:.1f}x DPI reason={} → {} applied={}x{}\n",
-               hint.hint_id, wanted.width, wanted.height, hint.dpi_scale_x1000 / 1000.0,
+               hint.hint_id, requested.width, requested.height, hint.dpi_scale_x1000 / 1000.0,
                base::debug(hint.reason), base::debug(result), applied.width, applied.height);
     TRY_DO(send_display_capability_ack(session.link, hint, applied, result, display,
                                        "initial display capability"));

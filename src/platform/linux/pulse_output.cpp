@@ -38,8 +38,8 @@ class PulsePlayingSound : public PlayingSound {
 
         pa_stream_set_write_callback(
             stream_.get(),
-            [](pa_stream*, std::size_t wanted, void* self) {
-                static_cast<PulsePlayingSound*>(self)->render(wanted);
+            [](pa_stream*, std::size_t bytes, void* self) {
+                static_cast<PulsePlayingSound*>(self)->render(bytes);
             },
             this);
         constexpr auto kServersChoice = static_cast<std::uint32_t>(-1);
@@ -72,14 +72,14 @@ class PulsePlayingSound : public PlayingSound {
         if (!stop.stop_requested()) source_.failed(server_.last_error());
     }
 
-    void render(std::size_t wanted) {
-        while (wanted > 0) {
+    void render(std::size_t bytes) {
+        while (bytes > 0) {
             void* buffer = nullptr;
-            std::size_t size = wanted;
+            std::size_t size = bytes;
             if (pa_stream_begin_write(stream_.get(), &buffer, &size) < 0 || size == 0) return;
             source_.render({static_cast<float*>(buffer), size / sizeof(float)});
             if (pa_stream_write(stream_.get(), buffer, size, nullptr, 0, PA_SEEK_RELATIVE) < 0) return;
-            wanted -= std::min(size, wanted);
+            bytes -= std::min(size, bytes);
         }
     }
 

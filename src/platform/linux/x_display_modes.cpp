@@ -70,10 +70,10 @@ class Layout {
         return modes;
     }
 
-    bool set(const DisplayMode& wanted) {
+    bool set(const DisplayMode& requested) {
         const XRRModeInfo* found = nullptr;
         for_each_mode([&](const XRRModeInfo& candidate, const DisplayMode& mode) {
-            if (!found && mode == wanted) found = &candidate;
+            if (!found && mode == requested) found = &candidate;
         });
         if (!found) return false;
         const std::vector<Crtc> before = crtcs_;

@@ -102,17 +102,17 @@ bool XKeyboard::key(std::uint16_t key_code, bool down, std::uint8_t modifiers) {
         press(*key, 0, 0);
     } else {
         const bool alt_graph = state().base_mods & Mod5Mask;  // the layout uses the held Option key as AltGr
-        unsigned wanted = 0, affected = LockMask;
-        if (modifiers & KeyModifier::kShift) wanted |= ShiftMask;
-        if (modifiers & KeyModifier::kControl) wanted |= ControlMask;
-        if (modifiers & KeyModifier::kOption && !alt_graph) wanted |= Mod1Mask;
-        if (modifiers & KeyModifier::kCommand) wanted |= Mod4Mask;
-        if (modifiers & KeyModifier::kCapsLock) wanted |= LockMask;
+        unsigned pressed = 0, affected = LockMask;
+        if (modifiers & KeyModifier::kShift) pressed |= ShiftMask;
+        if (modifiers & KeyModifier::kControl) pressed |= ControlMask;
+        if (modifiers & KeyModifier::kOption && !alt_graph) pressed |= Mod1Mask;
+        if (modifiers & KeyModifier::kCommand) pressed |= Mod4Mask;
+        if (modifiers & KeyModifier::kCapsLock) pressed |= LockMask;
         if (is_keypad_digit(key_code)) {
             affected |= number_lock_;
-            if (modifiers & KeyModifier::kNumLock) wanted |= number_lock_;
+            if (modifiers & KeyModifier::kNumLock) pressed |= number_lock_;
         }
-        press(*key, wanted, wanted | affected);
+        press(*key, pressed, pressed | affected);
     }
     return connection_.sync();
 }
@@ -125,9 +125,9 @@ bool XKeyboard::type(char32_t character) {
     return connection_.sync();
 }
 
-void XKeyboard::press(KeyCode key, unsigned wanted, unsigned affected) {
+void XKeyboard::press(KeyCode key, unsigned pressed, unsigned affected) {
     const XkbStateRec now = state();
-    const unsigned locked = (now.locked_mods & ~affected) | (wanted & ~now.base_mods);
+    const unsigned locked = (now.locked_mods & ~affected) | (pressed & ~now.base_mods);
     const auto lock = [&](unsigned modifiers) {
         if (locked != now.locked_mods) XkbLockModifiers(connection_.get(), XkbUseCoreKbd, 0xFF, modifiers);
     };

@@ -35,9 +35,9 @@ class XKeyboard {
     std::optional<XKeystroke> assign_temporary_key(const XKeymap& keys, KeySym symbol);
     void remap_key(KeyCode key);
 
-    /// Presses a key. During the key press, the `affected` modifiers are locked if they are in `wanted`, and
+    /// Presses a key. During the key press, the `affected` modifiers are locked if they are in `pressed`, and
     /// unlocked otherwise.
-    void press(KeyCode key, unsigned wanted, unsigned affected);
+    void press(KeyCode key, unsigned pressed, unsigned affected);
     void release(KeyCode key);
 
     XConnection& connection_;

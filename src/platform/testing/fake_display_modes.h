@@ -32,9 +32,9 @@ class FakeDisplayModes : public platform::DisplayModes {
         return displays.change([&](Displays& now) {
             const auto found = now.find(display);
             if (found == now.end() || found->second.stuck) return false;
-            const auto wanted = std::ranges::find(found->second.modes, mode);
-            if (wanted == found->second.modes.end()) return false;
-            found->second.current = static_cast<std::size_t>(wanted - found->second.modes.begin());
+            const auto requested = std::ranges::find(found->second.modes, mode);
+            if (requested == found->second.modes.end()) return false;
+            found->second.current = static_cast<std::size_t>(requested - found->second.modes.begin());
             return true;
         });
     }

@@ -51,15 +51,15 @@ class TestWindow {
 
     /// `colour` is 0xRRGGBB.
     void fill(int x, int y, unsigned width, unsigned height, unsigned long colour) {
-        XColor wanted{.pixel = 0,
-                      .red = static_cast<unsigned short>((colour >> 16 & 255) * 257),
-                      .green = static_cast<unsigned short>((colour >> 8 & 255) * 257),
-                      .blue = static_cast<unsigned short>((colour & 255) * 257),
-                      .flags = DoRed | DoGreen | DoBlue,
-                      .pad = 0};
-        XAllocColor(display_, DefaultColormap(display_, DefaultScreen(display_)), &wanted);
+        XColor pen_colour{.pixel = 0,
+                          .red = static_cast<unsigned short>((colour >> 16 & 255) * 257),
+                          .green = static_cast<unsigned short>((colour >> 8 & 255) * 257),
+                          .blue = static_cast<unsigned short>((colour & 255) * 257),
+                          .flags = DoRed | DoGreen | DoBlue,
+                          .pad = 0};
+        XAllocColor(display_, DefaultColormap(display_, DefaultScreen(display_)), &pen_colour);
         GC pen = XCreateGC(display_, window_, 0, nullptr);
-        XSetForeground(display_, pen, wanted.pixel);
+        XSetForeground(display_, pen, pen_colour.pixel);
         XFillRectangle(display_, window_, pen, x, y, width, height);
         XFreeGC(display_, pen);
         XSync(display_, False);

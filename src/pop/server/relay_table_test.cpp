@@ -93,8 +93,8 @@ TEST_F(RelayTableTest, ChunkedAnswerConfirmsTheController) {
     table_.enter_host(kCid, kHost, now_);
     send(kClient, PayloadType::HsClientHello, hello(1));
     Bytes chunk(100, 9);
-    const auto wanted = nonce(1);
-    std::copy(wanted.begin(), wanted.end(), chunk.begin() + 31);
+    const auto expected = nonce(1);
+    std::copy(expected.begin(), expected.end(), chunk.begin() + 31);
     EXPECT_EQ(destination_of(send(kHost, PayloadType::HsChunk, chunk)), kClient.text());
     EXPECT_EQ(destination_of(send(kHost, PayloadType::HsChunk, Bytes(100, 9))), kClient.text());
 }

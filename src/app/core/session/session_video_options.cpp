@@ -44,7 +44,7 @@ void SessionVideoOptions::set_max_dimension(int dimension) {
     if (before != 0 && before != dimension) apply_video_options();
 }
 
-bridge::VideoOptions SessionVideoOptions::wanted() const {
+bridge::VideoOptions SessionVideoOptions::current_options() const {
     return {.quality_preset = preset_, .custom_ratio = bitrate_factor_, .max_long_edge = max_dimension_};
 }
 
@@ -62,7 +62,7 @@ QFuture<void> SessionVideoOptions::apply_video_options(bool forced) {
         reapply_forced_ |= forced;
         co_return;
     }
-    const bridge::VideoOptions request = wanted();
+    const bridge::VideoOptions request = current_options();
     if (!forced && acknowledged_ && video_options_equal(request, *acknowledged_)) co_return;
     in_flight_ = true;
     const std::int64_t session = session_.session();

@@ -36,7 +36,7 @@ class SessionVideoOptions : public QObject {
     void refused(const QString& why);
 
  private:
-    bridge::VideoOptions wanted() const;
+    bridge::VideoOptions current_options() const;
     void reset();
 
     Library& library_;

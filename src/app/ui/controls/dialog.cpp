@@ -47,8 +47,8 @@ class DialogLayer : public Overlay {
  protected:
     QRect panel_geometry(QSize window) const override {
         // Wider than usual only if a button's label would be cut off otherwise.
-        const int wanted = std::max(kMaxWidth, buttons_->sizeHint().width() + 2 * kPadding);
-        const int width = std::min(wanted, window.width() - 2 * kWindowEdge);
+        const int preferred_width = std::max(kMaxWidth, buttons_->sizeHint().width() + 2 * kPadding);
+        const int width = std::min(preferred_width, window.width() - 2 * kWindowEdge);
         const int height = std::min(panel()->heightForWidth(width), window.height() - 2 * kWindowEdge);
         return {(window.width() - width) / 2, (window.height() - height) / 2, width, height};
     }

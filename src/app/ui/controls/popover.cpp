@@ -28,14 +28,14 @@ class Popover : public Overlay {
  protected:
     QRect panel_geometry(QSize window) const override {
         const PopoverPosition place = popover_position(window, anchor_, width_);
-        const int wanted = panel()->heightForWidth(width_);
+        const int preferred_height = panel()->heightForWidth(width_);
         // The arrow overlaps the anchor by one pixel.
         if (place.below) {
             const int top = anchor_.top() + anchor_.height() - 1 + kArrowHeight;
-            return {place.left, top, width_, std::min(wanted, window.height() - top - kWindowEdge)};
+            return {place.left, top, width_, std::min(preferred_height, window.height() - top - kWindowEdge)};
         }
         const int bottom = anchor_.top() + 1 - kArrowHeight;
-        const int height = std::min(wanted, bottom - kWindowEdge);
+        const int height = std::min(preferred_height, bottom - kWindowEdge);
         return {place.left, bottom - height, width_, height};
     }
 

@@ -56,9 +56,9 @@ void StatusStrip::paintEvent(QPaintEvent*) {
     const double count = static_cast<double>(items_.size());
     const double others = count * (kDot + kDotGap) + (count - 1) * (2 * kGap + between_width);
     const double room = width() - 2 * kEdge - others;
-    double wanted = 0;
-    for (const StatusStripItem& item : items_) wanted += text_width(item.text.to_string(), kCaption);
-    const double max_width = wanted <= room ? room : std::max(0.0, room / count);
+    double texts_width = 0;
+    for (const StatusStripItem& item : items_) texts_width += text_width(item.text.to_string(), kCaption);
+    const double max_width = texts_width <= room ? room : std::max(0.0, room / count);
 
     double x = kEdge;
     for (const StatusStripItem& item : items_) {

@@ -23,9 +23,9 @@ constexpr int kMaxBlinks = 10;  // then the caret stops blinking, so that an idl
 /// invisible.
 int caret_blink_time() {
     static const int time = [] {
-        const int wanted = QGuiApplication::styleHints()->cursorFlashTime();
+        const int flash_time = QGuiApplication::styleHints()->cursorFlashTime();
         QGuiApplication::styleHints()->setCursorFlashTime(0);
-        return wanted;
+        return flash_time;
     }();
     return time;
 }

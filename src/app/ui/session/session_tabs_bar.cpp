@@ -238,9 +238,10 @@ void SessionTabsBar::Chip::refresh(bool active, bool closing, bool compact) {
 }
 
 QSize SessionTabsBar::Chip::sizeHint() const {
-    const int wanted = label_left() + static_cast<int>(std::ceil(text_width(text(), kStrong))) + kGap +
-                       close_->width() + kEdge;
-    return compact_ ? QSize(std::clamp(wanted, 96, 168), 32) : QSize(std::clamp(wanted, 132, 220), 42);
+    const int preferred_width = label_left() + static_cast<int>(std::ceil(text_width(text(), kStrong))) +
+                                kGap + close_->width() + kEdge;
+    return compact_ ? QSize(std::clamp(preferred_width, 96, 168), 32)
+                    : QSize(std::clamp(preferred_width, 132, 220), 42);
 }
 
 void SessionTabsBar::Chip::resizeEvent(QResizeEvent*) {

@@ -101,16 +101,16 @@ void MainWindow::refresh() {
 }
 
 void MainWindow::show_pages() {
-    const auto& wanted = app_.navigator.pages();
-    if (std::exchange(page_, wanted.back()) != page_) typing_guard_.content_changed();
+    const auto& open_pages = app_.navigator.pages();
+    if (std::exchange(page_, open_pages.back()) != page_) typing_guard_.content_changed();
     std::erase_if(pages_, [&](const auto& shown) {
         const auto& [page, widget] = shown;
-        if (std::ranges::find(wanted, page) != wanted.end()) return false;
+        if (std::ranges::find(open_pages, page) != open_pages.end()) return false;
         widget->hide();
         widget->deleteLater();  // not now, because a button on this page may have caused the call
         return true;
     });
-    for (const Page page : wanted) {
+    for (const Page page : open_pages) {
         QWidget*& widget = pages_[page];
         if (!widget) {
             widget = make_page(page, app_);
@@ -118,7 +118,7 @@ void MainWindow::show_pages() {
             widget->setGeometry(rect());
             widget->lower();
         }
-        widget->setVisible(page == wanted.back());
+        widget->setVisible(page == open_pages.back());
     }
 }
 

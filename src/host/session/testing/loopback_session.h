@@ -57,8 +57,8 @@ class GreyDesktop : public MockBackend, public platform::DisplayModes {
     std::vector<platform::DisplayMode> available(std::uint32_t) override {
         return {mode(kModes[0]), mode(kModes[1]), mode(kModes[2])};
     }
-    bool set(std::uint32_t, const platform::DisplayMode& wanted) override {
-        resize({wanted.width, wanted.height});
+    bool set(std::uint32_t, const platform::DisplayMode& mode) override {
+        resize({mode.width, mode.height});
         return true;
     }
 
