@@ -73,11 +73,15 @@ bool SimulatedUser::shows_text(const std::string& name, std::string_view text, D
 }
 
 bool SimulatedUser::click(const std::string& name, Duration timeout) {
-    const auto first = see(name, timeout);
-    if (!first) return false;
-    pause();  // the control may still be moving
-    const Seen seen = look(name).value_or(*first);
-    click_at(seen.x + seen.width / 2, seen.y + seen.height / 2);
+    auto seen = see(name, timeout);
+    if (!seen) return false;
+    for (bool moving = true; moving;) {
+        pause();
+        const Seen now = look(name).value_or(*seen);
+        moving = now.x != seen->x || now.y != seen->y;
+        seen = now;
+    }
+    click_at(seen->x + seen->width / 2, seen->y + seen->height / 2);
     return true;
 }
 

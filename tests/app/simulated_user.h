@@ -31,7 +31,7 @@ class SimulatedUser {
     std::vector<std::string> texts();
     /// Returns true if the control shows this text within the time.
     bool shows_text(const std::string& name, std::string_view text, Duration timeout = 10s);
-    /// Returns false if the control doesn't become visible.
+    /// Clicks the control once it is visible and no longer moves. Returns false if it doesn't become visible.
     bool click(const std::string& name, Duration timeout = 10s);
     bool double_click(const std::string& name);
     void click_at(int x, int y, unsigned button = 1);

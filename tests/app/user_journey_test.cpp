@@ -125,7 +125,7 @@ class UserJourneyTest : public ::testing::Test {
         environment_.set("LANG", localized("en_US.UTF-8", "zh_TW.UTF-8"));
         environment_.set("DBUS_SESSION_BUS_ADDRESS", "disabled:");
         account_.emplace(21280);
-        account_->add_person_with_totp(kAda, kPassword);
+        account_->add_user_with_totp(kAda, kPassword);
         start_relay();
         studio_.emplace(*account_, "Studio", 1);
         office_.emplace(*account_, "Office", 2);
@@ -197,8 +197,10 @@ class UserJourneyTest : public ::testing::Test {
     void sign_out() {
         ASSERT_TRUE(user_->click("account-pill")) << user_->visible_controls();
         ASSERT_TRUE(user_->click("dialog-primary")) << user_->visible_controls();
+        const std::string confirm = "dialog-primary|Sign out everywhere";
+        ASSERT_TRUE(user_->see(confirm)) << user_->visible_controls();
         user_->wait(1s);  // a confirmation within the first moments is ignored
-        ASSERT_TRUE(user_->click("dialog-primary")) << user_->visible_controls();
+        ASSERT_TRUE(user_->click(confirm)) << user_->visible_controls();
         ASSERT_TRUE(user_->see("email-field")) << user_->visible_controls();
     }
 
@@ -380,7 +382,7 @@ TEST_F(UserJourneyTest, ControlsTwoComputers) {
 }
 
 TEST_F(UserJourneyTest, NextUserCantControlComputersOfThePreviousUser) {
-    account_->add_person_with_totp(kBob, kPassword);
+    account_->add_user_with_totp(kBob, kPassword);
     ASSERT_NO_FATAL_FAILURE(sign_in());
     ASSERT_NO_FATAL_FAILURE(get_permission());
     ASSERT_NO_FATAL_FAILURE(connect_to_studio());

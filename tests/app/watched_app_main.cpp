@@ -39,10 +39,19 @@ QString visible_controls(const MainWindow& window) {
     return names.join(u' ');
 }
 
+/// Completes changes of the layout, because the user only sees the result.
+void update_layout() {
+    constexpr int kRounds = 5;  // a change of a widget can change the layout around it
+    for (int round = 0; round < kRounds; ++round)
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);
+}
+
 QString look_for(const MainWindow& window, const QString& name) {
-    const QRegularExpression wanted(QRegularExpression::wildcardToRegularExpression(name.section('|', 0, 0)));
+    update_layout();
+    const QRegularExpression pattern(
+        QRegularExpression::wildcardToRegularExpression(name.section('|', 0, 0)));
     const QString text = name.section('|', 1);
-    for (const QWidget* const widget : window.findChildren<QWidget*>(wanted)) {
+    for (const QWidget* const widget : window.findChildren<QWidget*>(pattern)) {
         if (!can_be_seen(widget) || !text_of(widget).contains(text)) continue;
         const QRect seen = widget->visibleRegion().boundingRect();
         const QPoint corner = widget->mapToGlobal(seen.topLeft());
