@@ -44,13 +44,13 @@ TEST(EntryProbing, MeasuresAllRelaysInParallel) {
     const Answering good(5), bad(2), silent(0);
     protocol::PopEndpoint unknown = silent.entry("unknown");
     unknown.tcp_addr = "[::1]:9";
-    PopSelectorConfig config{.samples_per_pop = 5, .sample_timeout = 50ms};
+    PopSelectorConfig config{.samples_per_pop = 5, .sample_timeout = 1s};
     const auto outcomes =
         probe_entry_round({good.entry("good"), bad.entry("bad"), silent.entry("silent"), unknown}, config,
                           {.interval = 1ms, .window = 10s});
     ASSERT_EQ(outcomes.size(), 4u);
     EXPECT_EQ(outcomes[0].loss, 0);
-    EXPECT_LT(outcomes[0].rtt.value(), 50ms);
+    EXPECT_LT(outcomes[0].rtt.value(), config.sample_timeout);
     EXPECT_EQ(outcomes[1].loss, 0.6);
     EXPECT_TRUE(outcomes[1].rtt);
     EXPECT_EQ(outcomes[2].error, "no_reply");

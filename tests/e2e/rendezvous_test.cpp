@@ -82,6 +82,8 @@ class RendezvousTest : public ::testing::Test {
         internet_.emplace();
         singapore_.emplace(*internet_, "SG", 1);
         environment_.set("HOME", home_.path());
+        // Large video frames need so much processor time that the host answers late.
+        environment_.set("QUILLOMAR_VIDEO_INITIAL_MAX_LONG_EDGE", "320");
     }
     void TearDown() override {
         if (!HasFailure()) return;
@@ -93,7 +95,7 @@ class RendezvousTest : public ::testing::Test {
         const Network::ScopedEntry visit(home.computer());
         host_key_ = transport::DeviceIdentity::load_or_generate(home_ / ".quillomar/host.key").value();
         account_.emplace();
-        account_->add_person("owner@example.com", "correct horse");
+        account_->add_user("owner@example.com", "correct horse");
         for (const auto& [name, value] : account_->add_host("owner@example.com", host_key_.public_key))
             environment_.set(name, value);
         account_->trust("owner@example.com", {testing::KeyHolder(1).key, testing::KeyHolder(2).key});
@@ -209,7 +211,6 @@ TEST_F(RendezvousTest, ADownloadContinuesAfterTheRelayWasRestarted) {
     ASSERT_TRUE(base::store_file(shared / "large", content));
     environment_.set("QUILLOMAR_FILE_CONTROLLERS", testing::KeyHolder(1).hex());
     environment_.set("QUILLOMAR_FILE_ROOT", "shared=" + shared.path().string());
-    environment_.set("QUILLOMAR_VIDEO_INITIAL_MAX_LONG_EDGE", "320");  // leaves the processor to the file
     singapore_->start();
     start_host(one);
     const auto partial_bytes = [&] {

@@ -19,8 +19,7 @@ class EndedSessionsPanelTest : public ::testing::Test {
     EndedSessionsPanelTest() {
         test.open(1, "Studio Mac", "macOS");
         test.open(2, "Office PC", "Windows 11");
-        test.typing_guard.reaction = std::chrono::milliseconds(500);
-        test.typing_guard.pause = std::chrono::milliseconds(1000);
+        test.typing_guard.reaction = test.typing_guard.pause = std::chrono::hours(1);
     }
     void end(std::int64_t tab) {
         test.app.sessions.remove_ended_session(tab, kWhy, "session/rendezvous: host refused");
@@ -49,9 +48,10 @@ TEST_F(EndedSessionsPanelTest, IgnoresKeysRightAfterASessionHasEnded) {
     EXPECT_EQ(QApplication::focusWidget(), &test.window);
     EXPECT_EQ(test.app.navigator.pages(), std::vector{Page::Home});
 
+    test.typing_guard.pause = std::chrono::milliseconds(100);
     EXPECT_TRUE(wait_until([&] {
-        QTest::qWait(1100);
         test.press(Qt::Key_Tab);
+        QTest::qWait(150);
         return QApplication::focusWidget() != &test.window;
     })) << "the keyboard works again after a pause";
 }
@@ -117,10 +117,12 @@ TEST_F(EndedSessionsPanelTest, KeysWorkAtOnceInWhatTheUserHasOpened) {
 }
 
 TEST_F(EndedSessionsPanelTest, OffersToConnectAgainOnceTheComputerAcceptsIt) {
-    test.app.sessions.remove_ended_session(2, kWhy, "", std::chrono::milliseconds(300));
+    test.app.sessions.remove_ended_session(2, kWhy, "", std::chrono::hours(1));
     test.app.navigator.show(Page::Home);
     EXPECT_TRUE(test.shows("ended-session"));
     EXPECT_FALSE(test.shows("ended-session-connect"));
+    test.click("ended-session-dismiss");
+    test.app.sessions.remove_ended_session(1, kWhy, "", std::chrono::milliseconds(300));
     EXPECT_TRUE(wait_until([&] { return test.shows("ended-session-connect"); }));
 }
 
