@@ -15,9 +15,9 @@ namespace {
 constexpr std::int32_t kBitsPerSecond = 112'000;
 constexpr std::uint64_t kFramesPerSecond = 50;
 constexpr std::uint64_t kFramesPerReport = 100;
-/// Silence is sent only for the first second. The headers of its packets would take a sixth of a slow
+/// Silence is sent only for this long after a sound. It takes as many bytes as sound, a quarter of a slow
 /// network, and most sound servers record silence when nothing is being played.
-constexpr std::uint64_t kMaxSilentFrames = kFramesPerSecond;
+constexpr std::uint64_t kSilentFramesAfterSound = kFramesPerSecond;
 constexpr std::uint64_t kDropsPerLogLine = 250;
 
 float as_float(float sample) { return sample; }
@@ -101,8 +101,8 @@ std::optional<Bytes> AudioSender::encode_next() {
     if (mono_.size() < codec::kAudioFrameSamples) return std::nullopt;
     const std::span frame = std::span(mono_).first<codec::kAudioFrameSamples>();
     for (const float sample : frame) peak_ = std::fmax(peak_, std::abs(sample));
-    const bool silent = std::ranges::all_of(frame, [](float sample) { return sample == 0; });
-    silent_frames_ = silent ? silent_frames_ + 1 : 0;
+    if (std::ranges::any_of(frame, [](float sample) { return sample != 0; }))
+        last_frame_to_send_ = frames_ + 1 + kSilentFramesAfterSound;
     auto opus = encoder_.encode(frame);
     mono_.erase(mono_.begin(), mono_.begin() + codec::kAudioFrameSamples);
     if (!opus) {
@@ -120,7 +120,7 @@ void AudioSender::log_statistics() {
 }
 
 void AudioSender::send(Bytes opus) {
-    if (silent_frames_ > kMaxSilentFrames) return;
+    if (frames_ > last_frame_to_send_) return;
     const auto packet = protocol::AudioOpusPacket::captured(frames_, base::unix_time_us(), std::move(opus));
     auto payload = packet.encode();
     if (!payload) return;

@@ -63,8 +63,8 @@ class AudioSender {
     const std::shared_ptr<AudioActivity> activity_;
     std::vector<float> mono_;  ///< samples that haven't been sent yet
     std::uint64_t frames_ = 0;
-    std::uint64_t silent_frames_ = 0;  ///< since the last sound
-    std::uint64_t dropped_ = 0;        ///< packets, because of the relay's backlog
+    std::uint64_t last_frame_to_send_ = 0;  ///< later frames are silent
+    std::uint64_t dropped_ = 0;             ///< packets, because of the relay's backlog
     // For the log line every two seconds.
     float peak_ = 0;
     std::uint32_t last_rate_ = 0;

@@ -32,7 +32,7 @@ TEST(AudioStreamEnabled, FollowsTheEnvironmentThenTheDesktop) {
 struct Tone {
     base::Guarded<bool> playing;
     base::Guarded<bool> over;  ///< the tone has ended, and all of it was sent
-    int silent_chunks = 0;     ///< chunks of 10 ms before the tone
+    int silent_chunks = 0;     ///< chunks of 10 ms before the tone, and as many after it
 };
 
 /// Plays 440 Hz for half a second, three times as loud on the left as on the right. Silent until `playing` is
@@ -45,13 +45,14 @@ class ToneStream : public AudioStream {
         const Instant deadline = base::monotonic_now() + 10ms;
         if (!tone_.playing.wait_until(deadline, [](bool playing) { return playing; }))
             return fail(OsError{OsError::kTimedOut, "no sound came"});
-        if (chunk_++ == tone_.silent_chunks + 50) {
+        if (chunk_++ == 2 * tone_.silent_chunks + 50) {
             tone_.over.set(true);
             return fail(OsError{-1, "the sound server is gone"});
         }
         std::vector<std::int16_t> samples;
         for (int i = 0; i < 480; ++i) {
-            const double volume = chunk_ > tone_.silent_chunks ? 32'768 : 0;
+            const bool silent = chunk_ <= tone_.silent_chunks || chunk_ > tone_.silent_chunks + 50;
+            const double volume = silent ? 0 : 32'768;
             const double wave = std::sin(2 * std::numbers::pi * 440 * time_++ / 48'000) * volume;
             samples.push_back(static_cast<std::int16_t>(0.6 * wave));
             samples.push_back(static_cast<std::int16_t>(0.2 * wave));
@@ -107,12 +108,12 @@ TEST_F(AudioSenderTest, SendsTheHostsAudioInPacketsOf20Milliseconds) {
     EXPECT_NEAR(std::sqrt(2 * power), 0.4, 0.04) << "mean of both channels";
 }
 
-TEST_F(AudioSenderTest, SendsNoLongSilence) {
+TEST_F(AudioSenderTest, SendsOnlyTheFirstSecondOfSilenceAfterSound) {
     desktop.tone.silent_chunks = 500;
     play();
     const auto frames = session.sent();
-    ASSERT_EQ(frames.size(), 50U + 25U);
-    const auto first_sound = protocol::AudioOpusPacket::decode(frames[50].payload).value();
+    ASSERT_EQ(frames.size(), 25U + 50U);
+    const auto first_sound = protocol::AudioOpusPacket::decode(frames[0].payload).value();
     EXPECT_EQ(first_sound.sequence, 251U) << "a large gap isn't treated as packet loss";
 }
 
