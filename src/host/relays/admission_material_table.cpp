@@ -8,6 +8,7 @@ namespace {
 constexpr std::uint64_t kMinLifeMs = 15'000;
 constexpr Duration kPushInterval = 10s;
 constexpr Duration kRetryAfterRefusal = 15s;
+constexpr Duration kRoutineInterval = 60s;
 constexpr Duration kRejectionInterval = 20s;  // the next full round of registrations has started by then
 
 }  // namespace
@@ -40,6 +41,7 @@ void AdmissionMaterialTable::on_connection_rejected(const std::string& region, I
         relay.reregister = true;
         relay.registered = false;
         relay.last_push.reset();  // the relay has lost the material, too
+        relay.accepted_at.reset();
     });
 }
 
@@ -56,7 +58,9 @@ bool AdmissionMaterialTable::take_reregistration(const std::string& region) {
 
 void AdmissionMaterialTable::forget_acknowledged(const std::string& region, const crypto::Hash& digest) {
     table_.change([&](Table& table) {
-        if (table.has(region, digest)) table.relays[region].acknowledged.reset();
+        if (!table.has(region, digest)) return;
+        table.relays[region].acknowledged.reset();
+        table.relays[region].accepted_at.reset();
     });
 }
 
@@ -103,8 +107,16 @@ AdmissionMaterialTable::Acknowledged AdmissionMaterialTable::acknowledge(
         relay.refused_until.reset();
         if (relay.acknowledged == ack.material_digest) return Acknowledged::Again;
         relay.acknowledged = ack.material_digest;
+        relay.accepted_at = now;
         relay.reregister = true;
         return Acknowledged::New;
+    });
+}
+
+bool AdmissionMaterialTable::is_next_push_routine(const std::string& region, Instant now) const {
+    return table_.read([&](const Table& table) {
+        const Relay* relay = table.find(region);
+        return relay && relay->accepted_at && now - *relay->accepted_at < kRoutineInterval;
     });
 }
 

@@ -58,6 +58,10 @@ class AdmissionMaterialTable {
     Acknowledged acknowledge(const std::string& region, const protocol::AdmissionMaterialAck& ack,
                              Instant now);
 
+    /// Returns true if the relay has accepted material within the last minute. The next push is then routine
+    /// and isn't logged, because hosts renew their material every 20 seconds.
+    bool is_next_push_routine(const std::string& region, Instant now) const;
+
     /// Counts material that already expired too soon when it was fetched.
     void count_stale(const std::string& region);
     std::uint64_t stale_fetches(const std::string& region) const;
@@ -66,6 +70,7 @@ class AdmissionMaterialTable {
     struct Relay {
         bool registered = false;
         std::optional<crypto::Hash> acknowledged = {};
+        std::optional<Instant> accepted_at = {};
         bool reregister = false;
         std::optional<Instant> rejected_at = {};
         std::optional<Instant> last_push = {};

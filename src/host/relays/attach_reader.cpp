@@ -208,12 +208,15 @@ Outcome<std::string> AttachReader::on_material_ack(const Frame& frame, Instant n
     using Acknowledged = AdmissionMaterialTable::Acknowledged;
     const auto ack = protocol::parse_admission_material_ack(frame.payload);
     if (!ack) return fail("bad admission material ACK: " + base::debug(ack.error()));
+    const bool routine = materials_->is_next_push_routine(pop_.name, now);
     const Acknowledged known = materials_->acknowledge(pop_.name, *ack, now);
     if (known == Acknowledged::New || known == Acknowledged::Refused) deadline_->touch(now);
     const std::string digest = base::to_hex(ack->material_digest);
     if (known == Acknowledged::New || known == Acknowledged::Again) {
-        fmt::print("[register] {}: admission material ACK 已按摘要匹配 digest={}\n", pop_.lower_case_name(),
-                   digest);
+        if (!routine) {
+            fmt::print("[register] {}: admission material ACK 已按摘要匹配 digest={}\n",
+                       pop_.lower_case_name(), digest);
+        }
     } else {
         fmt::print(
             "[register] {}: admission material ACK 未确认 accepted={} digest={} (匹配的负ACK已进入推送冷却; 不匹配则忽略)\n",

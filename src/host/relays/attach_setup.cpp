@@ -32,14 +32,17 @@ class Setup {
         attach_.signature = sign(protocol::tcp_attach_preimage(attach_, attach_.timestamp_us, attach_.nonce));
         TRY(Bytes message, protocol::encode_tcp_attach_v1(attach_));
         TRY_DO(send(std::move(message), now_us));
-        fmt::print("[daemon][tcp] signed host attach sent region={} cid={} relay_tcp_addr={}\n", pop_.name,
-                   protocol::cid_text(context_.connection_id()), pop_.relay_tcp_addr->text());
+        if (!routine_) {
+            fmt::print("[daemon][tcp] signed host attach sent region={} cid={} relay_tcp_addr={}\n",
+                       pop_.name, protocol::cid_text(context_.connection_id()), pop_.relay_tcp_addr->text());
+        }
         return {};
     }
 
     /// Sends the admission material to the relay. Calls attach() before the material itself is sent.
     Outcome<std::string> push(const AdmissionMaterialTable::Material& announced,
                               const std::stop_token& stop) {
+        routine_ = context_.materials->is_next_push_routine(pop_.name, base::monotonic_now());
         TRY(Bytes request, protocol::encode_tcp_attach_chreq_v1(attach_));
         TRY_DO(send(std::move(request), 0));
         TRY(const auto answer, stream_->read_setup_frame(base::monotonic_now() + kChallengeTimeout, stop));
@@ -59,8 +62,11 @@ class Setup {
                 stream_->write_all_with_deadline(*envelope, base::monotonic_now() + kWriteTimeout);
             !sent)
             return fail("write admission material envelope: " + text(sent.error()));
-        fmt::print("[register] {}: 已在 challenge 绑定的 TCP attach 上推送 admission material digest={}\n",
-                   pop_.lower_case_name(), base::to_hex(material->digest));
+        if (!routine_) {
+            fmt::print(
+                "[register] {}: 已在 challenge 绑定的 TCP attach 上推送 admission material digest={}\n",
+                pop_.lower_case_name(), base::to_hex(material->digest));
+        }
         return {};
     }
 
@@ -93,6 +99,7 @@ class Setup {
     const AttachContext& context_;
     const std::shared_ptr<AttachStream> stream_;
     protocol::TcpAttach attach_;
+    bool routine_ = false;  ///< true if nothing is logged
 };
 
 }  // namespace

@@ -182,7 +182,9 @@ void AttachWorker::open(Reason reason, const std::stop_token& stop) {
         return;
     }
     if (reason == Reason::PairedOnCurrent) last_paired_ = now;
-    if (reason != Reason::NoAttach)
+    const bool routine =
+        reason == Reason::FreshMaterial && context_.materials->is_next_push_routine(pop_.name, now);
+    if (reason != Reason::NoAttach && !routine)
         fmt::print("[daemon][tcp] {}: new attach opened ahead of the current one ({})\n", name_,
                    name_of(reason));
     if (current_) {

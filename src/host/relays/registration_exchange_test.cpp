@@ -90,7 +90,10 @@ TEST(AdmissionMaterialTable, SendsEachRelayOnlyMissingMaterial) {
     EXPECT_EQ(ack(first, false), Acknowledged::RefusedAgain);
     EXPECT_EQ(table.material_to_push("SG", now + 34s, 0), nullptr);
     EXPECT_EQ(table.material_to_push("SG", now + 35s, 0), first);
+    EXPECT_FALSE(table.is_next_push_routine("SG", now + 20s));
     EXPECT_EQ(ack(first, true), Acknowledged::New);
+    EXPECT_TRUE(table.is_next_push_routine("SG", now + 40s));
+    EXPECT_FALSE(table.is_next_push_routine("SG", now + 80s)) << "the relay should have new material by now";
     EXPECT_EQ(ack(first, true), Acknowledged::Again);
     EXPECT_TRUE(table.take_reregistration("SG"));
     EXPECT_FALSE(table.take_reregistration("SG"));
@@ -108,6 +111,7 @@ TEST(AdmissionMaterialTable, SendsEachRelayOnlyMissingMaterial) {
     table.forget_acknowledged("SG", second->digest);
     EXPECT_EQ(table.material_to_push("SG", now + 40s, 0), nullptr);
     table.forget_acknowledged("SG", first->digest);
+    EXPECT_FALSE(table.is_next_push_routine("SG", now + 40s)) << "the relay has lost the material";
     EXPECT_EQ(table.material_to_push("SG", now + 40s, 0), first);
 }
 

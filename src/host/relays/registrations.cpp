@@ -121,7 +121,9 @@ Outcome<std::string> Registrations::on_status(const ReceivedFrame& received,
     if (status->status == RegStatusCode::MaterialRequired)
         materials_.forget_acknowledged(pop->name, exchange.sent_digest());
     const bool new_cookie = exchange.answered(*status);
-    record(*pop, texts_of(status->status).code, texts_of(status->status).detail);
+    const bool routine =
+        status->status == RegStatusCode::MaterialRequired && materials_.is_next_push_routine(pop->name, now);
+    if (!routine) record(*pop, texts_of(status->status).code, texts_of(status->status).detail);
     if (!new_cookie || !registered) return {};
     if (const auto sent = send_v5(*pop, exchange.cookie(), now); !sent)
         record(*pop, "v5_bound_send_failed", "v5 bound 发送失败: " + sent.error());
