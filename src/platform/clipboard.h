@@ -22,7 +22,15 @@ class Clipboard {
     /// Copies the text to the clipboard. It remains there until it is replaced, even after this object has
     /// been destroyed. Returns false if the system refuses it.
     virtual bool set_text(std::string text) = 0;
+    /// Like set_text(), but adds the format kSecretFormat, and asks clipboard managers not to keep the text
+    /// in their history.
+    virtual bool set_secret(std::string text) = 0;
+    /// Returns true if the text has the format kSecretFormat, even if an earlier process has copied it.
+    virtual bool has_secret() = 0;
 };
+
+/// Marks secrets of the app, such as recovery codes, on the clipboard.
+inline constexpr const char* kSecretFormat = "application/x-quillomar-secret";
 
 std::expected<std::unique_ptr<Clipboard>, CaptureError> open_clipboard();
 

@@ -38,6 +38,7 @@ class ClipboardState {
     bool owns_clipboard() const { return owner_.owns_clipboard(); }
     std::int64_t changes() const { return changes_; }
     const std::optional<std::string>& text() const { return text_; }
+    bool has_secret() const { return is_secret_; }
 
     /// Processes all events from the server. Afterwards, make no Xlib call before waiting for the
     /// connection's descriptor: the call could read further events, which wouldn't wake up the wait.
@@ -52,6 +53,7 @@ class ClipboardState {
             }
             if (request_ && request_->finished()) {
                 text_ = std::move(request_->text());
+                is_secret_ = request_->is_secret();
                 if (text_ && !base::is_utf8(*text_)) text_.reset();
                 changes_ += text_is_new_;
                 request_.reset();
@@ -59,11 +61,12 @@ class ClipboardState {
         }
     }
 
-    bool set_text(std::string text) {
+    bool set_text(std::string text, bool is_secret) {
         request_.reset();
         text_ = text;
+        is_secret_ = is_secret;
         ++changes_;
-        return owner_.take_ownership(std::move(text));
+        return owner_.take_ownership(std::move(text), is_secret);
     }
 
  private:
@@ -81,6 +84,7 @@ class ClipboardState {
     bool text_is_new_ = false;
     std::int64_t changes_ = 0;
     std::optional<std::string> text_;
+    bool is_secret_ = false;
 };
 
 /// Processes events until `stop`, and afterwards as long as other programs may request the text that was
@@ -116,14 +120,21 @@ class XClipboard : public Clipboard {
         std::lock_guard lock(state_->lock);
         return state_->text();
     }
-    bool set_text(std::string text) override {
+    bool set_text(std::string text) override { return set(std::move(text), false); }
+    bool set_secret(std::string text) override { return set(std::move(text), true); }
+    bool has_secret() override {
         std::lock_guard lock(state_->lock);
-        const bool set = state_->set_text(std::move(text));
+        return state_->has_secret();
+    }
+
+ private:
+    bool set(std::string text, bool is_secret) {
+        std::lock_guard lock(state_->lock);
+        const bool set = state_->set_text(std::move(text), is_secret);
         state_->waker.wake();  // set_text() may have read events that the thread must process
         return set;
     }
 
- private:
     const std::shared_ptr<ClipboardState> state_;
     base::Thread server_;
 };

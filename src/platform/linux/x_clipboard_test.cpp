@@ -63,6 +63,21 @@ TEST(Clipboard, TextRemainsAvailableAfterClosing) {
     EXPECT_EQ(later->change_count(), 0) << "existing content isn't a change";
 }
 
+TEST(Clipboard, MarksSecrets) {
+    VirtualDisplay server;
+    const auto here = open();
+    const auto there = open();
+    ASSERT_TRUE(here->set_secret("recovery code"));
+    EXPECT_TRUE(here->has_secret());
+    EXPECT_EQ(text_after(*there, 1), "recovery code");
+    EXPECT_TRUE(there->has_secret());
+
+    ASSERT_TRUE(there->set_text("no secret"));
+    EXPECT_FALSE(there->has_secret());
+    EXPECT_EQ(text_after(*here, 2), "no secret");
+    EXPECT_FALSE(here->has_secret());
+}
+
 TEST(Clipboard, NeedsADisplay) {
     VirtualDisplay server;
     const auto clipboard = open();

@@ -3,6 +3,10 @@
 #include <X11/Xatom.h>
 
 #include <algorithm>
+#include <array>
+#include <span>
+
+#include "platform/clipboard.h"
 
 namespace quillomar::platform {
 namespace {
@@ -32,17 +36,31 @@ Property take_property(::Display* display, Window window, Atom name) {
     return property;
 }
 
+/// Reads the property, which the owner of the clipboard has filled with the names of its formats.
+bool lists_format(::Display* display, Window window, Atom name, Atom wanted) {
+    constexpr long kMaxFormats = 1024;
+    Atom type = 0;
+    int format = 0;
+    unsigned long size = 0, left = 0;
+    unsigned char* data = nullptr;
+    const int status = XGetWindowProperty(display, window, name, 0, kMaxFormats, True, XA_ATOM, &type,
+                                          &format, &size, &left, &data);
+    const auto* const formats = reinterpret_cast<const Atom*>(data);
+    const bool listed =
+        status == Success && format == 32 && std::find(formats, formats + size, wanted) != formats + size;
+    if (data) XFree(data);
+    return listed;
+}
+
 void put_property(::Display* display, Window window, Atom name, Atom type, std::string_view bytes) {
     XChangeProperty(display, window, name, type, 8, PropModeReplace,
                     reinterpret_cast<const unsigned char*>(bytes.data()), static_cast<int>(bytes.size()));
 }
 
 /// Xlib expects 32-bit values as longs.
-void put_numbers(::Display* display, Window window, Atom name, Atom type,
-                 std::initializer_list<long> numbers) {
+void put_numbers(::Display* display, Window window, Atom name, Atom type, std::span<const long> numbers) {
     XChangeProperty(display, window, name, type, 32, PropModeReplace,
-                    reinterpret_cast<const unsigned char*>(numbers.begin()),
-                    static_cast<int>(numbers.size()));
+                    reinterpret_cast<const unsigned char*>(numbers.data()), static_cast<int>(numbers.size()));
 }
 
 }  // namespace
@@ -54,6 +72,8 @@ XSelectionAtoms::XSelectionAtoms(const XConnection& connection) {
     utf8 = atom("UTF8_STRING");
     incremental = atom("INCR");
     property = atom("QUILLOMAR_TEXT");
+    secret = atom(kSecretFormat);
+    history_hint = atom("x-kde-passwordManagerHint");
 }
 
 XHiddenWindow::XHiddenWindow(const XConnection& connection)
@@ -64,12 +84,15 @@ XHiddenWindow::XHiddenWindow(const XConnection& connection)
 
 XTextRequest::XTextRequest(const XConnection& connection, const XSelectionAtoms& atoms)
     : display_(connection.get()), atoms_(atoms), window_(connection) {
+    XConvertSelection(display_, atoms_.clipboard, atoms_.targets, atoms_.targets, window_.id(), CurrentTime);
     XConvertSelection(display_, atoms_.clipboard, atoms_.utf8, atoms_.property, window_.id(), CurrentTime);
 }
 
 bool XTextRequest::take(const XEvent& event) {
     if (event.xany.window != window_.id()) return false;
-    if (event.type == SelectionNotify) {
+    if (event.type == SelectionNotify && event.xselection.target == atoms_.targets) {
+        is_secret_ = lists_format(display_, window_.id(), atoms_.targets, atoms_.secret);
+    } else if (event.type == SelectionNotify) {
         if (event.xselection.property == None) {
             finish(false);
             return true;
@@ -78,7 +101,8 @@ bool XTextRequest::take(const XEvent& event) {
         in_pieces_ = answer.type == atoms_.incremental;
         text_ = in_pieces_ ? "" : std::move(answer.bytes);
         if (!in_pieces_) finish(answer.type == atoms_.utf8);
-    } else if (event.type == PropertyNotify && event.xproperty.state == PropertyNewValue && in_pieces_) {
+    } else if (event.type == PropertyNotify && event.xproperty.atom == atoms_.property &&
+               event.xproperty.state == PropertyNewValue && in_pieces_) {
         const std::string piece = take_property(display_, window_.id(), atoms_.property).bytes;
         text_->append(piece);
         if (piece.empty() || text_->size() > kMaxTextSize) finish(piece.empty());
@@ -92,8 +116,9 @@ void XTextRequest::finish(bool with_text) {
     finished_ = true;
 }
 
-bool XClipboardOwner::take_ownership(std::string text) {
+bool XClipboardOwner::take_ownership(std::string text, bool is_secret) {
     text_ = std::make_shared<const std::string>(std::move(text));
+    is_secret_ = is_secret;
     XSetSelectionOwner(display_, atoms_.clipboard, window_.id(), CurrentTime);
     return owns_clipboard();
 }
@@ -123,8 +148,13 @@ bool XClipboardOwner::answer(const XSelectionRequestEvent& request, Atom propert
     const Window to = request.requestor;
     if (!text_) return false;
     if (request.target == atoms_.targets) {
-        put_numbers(display_, to, property, XA_ATOM,
-                    {static_cast<long>(atoms_.targets), static_cast<long>(atoms_.utf8)});
+        const std::array targets{static_cast<long>(atoms_.targets), static_cast<long>(atoms_.utf8),
+                                 static_cast<long>(atoms_.secret), static_cast<long>(atoms_.history_hint)};
+        put_numbers(display_, to, property, XA_ATOM, std::span(targets).first(is_secret_ ? 4 : 2));
+        return true;
+    }
+    if (is_secret_ && (request.target == atoms_.secret || request.target == atoms_.history_hint)) {
+        put_property(display_, to, property, request.target, "secret");
         return true;
     }
     if (request.target != atoms_.utf8) return false;
@@ -135,7 +165,7 @@ bool XClipboardOwner::answer(const XSelectionRequestEvent& request, Atom propert
     if (deliveries_.size() == kMaxDeliveries) deliveries_.pop_front();
     deliveries_.push_back({.to = to, .property = property, .text = text_});
     XSelectInput(display_, to, PropertyChangeMask);
-    put_numbers(display_, to, property, atoms_.incremental, {static_cast<long>(text_->size())});
+    put_numbers(display_, to, property, atoms_.incremental, std::array{static_cast<long>(text_->size())});
     return true;
 }
 

@@ -14,6 +14,8 @@ namespace quillomar::platform {
 struct XSelectionAtoms {
     explicit XSelectionAtoms(const XConnection& connection);
     Atom clipboard, targets, utf8, incremental, property;
+    Atom secret;        ///< kSecretFormat
+    Atom history_hint;  ///< asks clipboard managers not to keep the text in their history
 };
 
 /// An invisible window, which X requires as the sender or receiver of clipboard data.
@@ -40,6 +42,8 @@ class XTextRequest {
     bool finished() const { return finished_; }
     /// std::nullopt if the clipboard contains no text.
     std::optional<std::string>& text() { return text_; }
+    /// Returns true if the text has the format kSecretFormat.
+    bool is_secret() const { return is_secret_; }
 
  private:
     void finish(bool with_text);
@@ -48,6 +52,7 @@ class XTextRequest {
     const XSelectionAtoms& atoms_;
     const XHiddenWindow window_;
     std::optional<std::string> text_;
+    bool is_secret_ = false;
     bool in_pieces_ = false;
     bool finished_ = false;
 };
@@ -59,7 +64,7 @@ class XClipboardOwner {
         : display_(connection.get()), atoms_(atoms), window_(connection) {}
 
     /// Becomes the owner of the clipboard with this text. Returns false if the server refuses.
-    bool take_ownership(std::string text);
+    bool take_ownership(std::string text, bool is_secret);
     /// Returns true if no other program has copied anything since.
     bool owns_clipboard() const { return XGetSelectionOwner(display_, atoms_.clipboard) == window_.id(); }
     void take(const XEvent& event);
@@ -79,6 +84,7 @@ class XClipboardOwner {
     const XSelectionAtoms& atoms_;
     const XHiddenWindow window_;
     std::shared_ptr<const std::string> text_;
+    bool is_secret_ = false;
     std::deque<Delivery> deliveries_;
 };
 

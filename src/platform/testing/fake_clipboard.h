@@ -8,8 +8,9 @@ namespace quillomar::testing {
 class FakeClipboard : public platform::Clipboard {
  public:
     /// Simulates that another program copies text. Pass std::nullopt for other content.
-    void copy(std::optional<std::string> text) {
+    void copy(std::optional<std::string> text, bool is_secret = false) {
         text_ = std::move(text);
+        is_secret_ = is_secret;
         ++changes_;
     }
     bool refuses = false;
@@ -20,10 +21,16 @@ class FakeClipboard : public platform::Clipboard {
         if (!refuses) copy(std::move(text));
         return !refuses;
     }
+    bool set_secret(std::string text) override {
+        if (!refuses) copy(std::move(text), true);
+        return !refuses;
+    }
+    bool has_secret() override { return is_secret_; }
 
  private:
     std::int64_t changes_ = 0;
     std::optional<std::string> text_;
+    bool is_secret_ = false;
 };
 
 }  // namespace quillomar::testing

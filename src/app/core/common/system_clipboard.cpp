@@ -51,7 +51,8 @@ void set_system_clipboard(platform::Clipboard* clipboard) { test_clipboard = cli
 
 void copy_text(const QString& text) {
     platform::Clipboard* const clipboard = system_clipboard();
-    if (!clipboard || !clipboard->set_text(text.toStdString()))
+    const auto copy = is_secret(text) ? &platform::Clipboard::set_secret : &platform::Clipboard::set_text;
+    if (!clipboard || !(clipboard->*copy)(text.toStdString()))
         return log_warn("clipboard", "copying a text failed");
     last_copied = {text, clipboard->change_count()};
 }
@@ -75,6 +76,10 @@ bool is_secret(const QString& text) {
 QString copied_text() {
     platform::Clipboard* const clipboard = system_clipboard();
     return clipboard ? QString::fromStdString(clipboard->text().value_or("")) : QString();
+}
+
+bool clipboard_has_secret() {
+    return system_clipboard() && (system_clipboard()->has_secret() || is_secret(copied_text()));
 }
 
 }  // namespace quillomar::app

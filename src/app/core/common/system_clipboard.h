@@ -22,5 +22,8 @@ void keep_secret_local(const QString& secret);
 bool is_secret(const QString& text);
 /// Returns the clipboard's text, or an empty string if it contains none.
 QString copied_text();
+/// Returns true if the clipboard contains a secret of this app, even if it was copied before the app has been
+/// restarted.
+bool clipboard_has_secret();
 
 }  // namespace quillomar::app

@@ -18,5 +18,14 @@ TEST(SystemClipboardTest, DetectsThatTheCopiedTextWasReplaced) {
     EXPECT_EQ(last_copied_text(), "");
 }
 
+TEST(SystemClipboardTest, MarksCopiedSecrets) {
+    TestClipboard clipboard;
+    keep_secret_local("first code\nsecond code");
+    copy_text("second code");
+    EXPECT_TRUE(clipboard.has_secret());
+    copy_text("384 192 07");
+    EXPECT_FALSE(clipboard.has_secret());
+}
+
 }  // namespace
 }  // namespace quillomar::app::testing

@@ -59,7 +59,7 @@ QFuture<void> ClipboardSync::check_local_clipboard() {
         navigator_.show_notice(kTooLarge);
         co_return;
     }
-    if (is_secret(QString::fromStdString(text))) co_return;
+    if (clipboard_has_secret()) co_return;
     checking_ = true;
     const std::int64_t session = session_.session();
     const auto sent = library_.ask<call::session_send_clipboard_text>(session, text);

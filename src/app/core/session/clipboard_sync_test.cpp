@@ -70,6 +70,10 @@ TEST_F(ClipboardSyncTest, DoesntSendSecretsOfTheApp) {
     copy("codethree");
     copy("code two and a half");
     EXPECT_THAT(sent(), ElementsAre("code two and a half"));
+
+    clipboard.copy("code of an earlier run", true);
+    check();
+    EXPECT_THAT(sent(), IsEmpty());
 }
 
 TEST_F(ClipboardSyncTest, ReceivesRemoteTextWithoutSendingItBack) {

@@ -4,6 +4,7 @@
 
 #include <QApplication>
 #include <QClipboard>
+#include <QMimeData>
 #include <QSocketNotifier>
 #include <QTimer>
 #include <csignal>
@@ -61,6 +62,17 @@ void end_on_signals(App& app) {
         std::signal(number, [](int) { std::ignore = ::write(signal_pipe[0], "", 1); });
 }
 
+/// Makes Qt hand copied text over to the desktop's clipboard manager. Otherwise, it would be lost when the
+/// app ends. Managers aren't asked to forget secrets here, because the user may still need them.
+void hand_over_copied_text() {
+    const QString copied = last_copied_text();
+    if (copied.isEmpty()) return;
+    auto* const content = new QMimeData;
+    content->setText(copied);
+    if (clipboard_has_secret()) content->setData(platform::kSecretFormat, "secret");
+    QGuiApplication::clipboard()->setMimeData(content);
+}
+
 }  // namespace
 
 int run_app(int count, char** arguments, const std::function<void(MainWindow&)>& watch) {
@@ -97,9 +109,7 @@ int run_app(int count, char** arguments, const std::function<void(MainWindow&)>&
     QObject::connect(&window, &MainWindow::painted, &app, &system_clipboard, kOnceLater);
     if (watch) watch(window);
     const int code = QApplication::exec();
-    // Makes Qt hand copied text over to the desktop. Otherwise, it would be lost when the app ends.
-    if (const QString copied = last_copied_text(); !copied.isEmpty())
-        QGuiApplication::clipboard()->setText(copied);
+    hand_over_copied_text();
     return code;
 }
 
