@@ -14,9 +14,10 @@
 namespace quillomar::app {
 namespace {
 
+/// Returns std::nullopt if the number isn't known. Hosts that don't count their controllers report 0.
 std::optional<std::int64_t> read_authorized_controllers() {
     const auto status = read_host_runtime_status(host_status_path());
-    const bool is_known = status && status->trust.verified &&
+    const bool is_known = status && status->trust.verified && status->trust.controllers > 0 &&
                           !is_heartbeat_stale(*status, static_cast<std::int64_t>(base::unix_time_ms()));
     return is_known ? std::optional(status->trust.controllers) : std::nullopt;
 }

@@ -278,6 +278,7 @@ TEST_F(HostingPagesTest, ShowTheAccessIdOnTheHomePage) {
     set_up_host();  // like on the command line, which doesn't register the computer
     auto* const allowed = test.find<AppSwitch>("home-allow-remote-control");
     ASSERT_TRUE(wait_until([&] { return allowed->on(); })) << "the state is checked periodically";
+    EXPECT_EQ(text("home-no-access-id"), "No access ID yet. Finish the setup to get one.");
     test.app.navigator.show(Page::HostSettings);
     ASSERT_TRUE(wait_until([&] { return text("host-registration-state") == "Not registered"; }));
     test.app.navigator.leave(Page::HostSettings);
@@ -293,12 +294,19 @@ TEST_F(HostingPagesTest, ShowTheAccessIdOnTheHomePage) {
     EXPECT_EQ(test.find("home-access-id")->accessibleName(), "384 192 07");
     EXPECT_EQ(text("home-technical-id"), "c04f9a17…3be2");
     EXPECT_TRUE(allowed->on());
-    write_state("host_status.json", R"({"schema_version":1,"pid":4242,"started_at_ms":0,"written_at_ms":)" +
-                                        std::to_string(base::unix_time_ms()) +
-                                        R"(,"host_version":"4.1.36","bind_addr":"","pops":[],)"
-                                        R"("trust":{"verified":true,"epoch":12,"controllers":3}})");
+    const auto report_controllers = [&](const std::string& number) {
+        write_state("host_status.json",
+                    R"({"schema_version":1,"pid":4242,"started_at_ms":0,"written_at_ms":)" +
+                        std::to_string(base::unix_time_ms()) +
+                        R"(,"host_version":"4.1.36","bind_addr":"","pops":[],)"
+                        R"("trust":{"verified":true,"epoch":12,"controllers":)" +
+                        number + "}}");
+    };
+    report_controllers("3");
     EXPECT_TRUE(wait_until([&] { return text("home-trust-strip") == "Authorized controllers: 3"; }));
     test.save_screenshots("this-device-on");
+    report_controllers("0");
+    EXPECT_TRUE(wait_until([&] { return text("home-trust-strip").isEmpty(); })) << "the host doesn't count";
     test.click("home-access-id-copy");
     EXPECT_EQ(copied_text(), "38419207");
     test.click("home-password-eye");

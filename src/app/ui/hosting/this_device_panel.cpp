@@ -20,6 +20,8 @@ constexpr Text kThisDevice{u"This device · How others connect", u"本设备 · 
 constexpr Text kNoAccessId{u"No access ID yet. Allow remote control to get one.",
                            u"还没有访问 ID。允许远程控制后即可获得。",
                            u"還沒有存取 ID。允許遠端控制後即可取得。"};
+constexpr Text kNoAccessIdYet{u"No access ID yet. Finish the setup to get one.",
+                              u"还没有访问 ID。完成设置后即可获得。", u"還沒有存取 ID。完成設定後即可取得。"};
 constexpr Text kSetUp{u"Set up", u"去设置", u"前往設定"};
 
 constexpr Text kPassword{u"Access password", u"访问密码", u"存取密碼"};
@@ -111,6 +113,7 @@ ThisDevicePanel::ThisDevicePanel(App& app)
       access_id_(new AccessId),
       access_id_row_(new QWidget),
       no_access_id_row_(new QWidget),
+      no_access_id_(new Label("home-no-access-id", {}, kBody, &AppPalette::label_secondary)),
       password_(value_label("home-password-status")),
       eye_(new IconButton("home-password-eye", "eye", kShowStatus)),
       unattended_(new AppSwitch("home-unattended-access", kUnattended)),
@@ -120,9 +123,7 @@ ThisDevicePanel::ThisDevicePanel(App& app)
     access_id_row_->setLayout(row({stretched(access_id_), 12, copy}));
     auto* const set_up =
         new MacButton("home-host-set-up", kSetUp, MacButtonVariant::Secondary, MacButtonSize::Small);
-    no_access_id_row_->setLayout(
-        row({stretched(new Label("home-no-access-id", kNoAccessId, kBody, &AppPalette::label_secondary)), 12,
-             set_up}));
+    no_access_id_row_->setLayout(row({stretched(no_access_id_), 12, set_up}));
     auto* const update_password = new IconButton("home-password-update", "arrow-clockwise", kUpdatePassword);
     auto* const allowed = new AllowSwitch("home-allow-remote-control", kAllow, app);
     auto* const host = value_label("home-host-name");
@@ -175,6 +176,8 @@ void ThisDevicePanel::refresh() {
     access_id_->set_id(id);
     access_id_row_->setVisible(!id.isEmpty());
     no_access_id_row_->setVisible(id.isEmpty());
+    const bool is_allowed = computer.service() && computer.service()->installed;
+    no_access_id_->set_text(is_allowed ? kNoAccessIdYet : kNoAccessId);
     refresh_password();
     unattended_->set_on(auth && auth->mode == HostAuthModeOption::PermanentPassword);
     technical_id_->set_text(LocalizedText(short_technical_id(QString::fromStdString(computer.host_id()))));

@@ -34,6 +34,7 @@ class ThisDevicePanel : public QWidget {
     AccessId* const access_id_;
     QWidget* const access_id_row_;     ///< access ID and its copy button
     QWidget* const no_access_id_row_;  ///< shown instead while there is no access ID
+    Label* const no_access_id_;
     Label* const password_;
     IconButton* const eye_;
     bool show_password_status_ = false;
