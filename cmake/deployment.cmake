@@ -6,6 +6,12 @@ set(QUILLOMAR_SUPPORT_ADDRESS support@localhost CACHE STRING "Email address for 
 set(QUILLOMAR_SNAPSHOT_VERIFICATION_KEYS "" CACHE STRING
     "Public keys that sign the accounts' trust snapshots: 64 hexadecimal digits each, separated by commas")
 
+# The programs would reject these addresses, but not before a user signs in.
+if(NOT QUILLOMAR_ACCOUNT_ORIGIN MATCHES "^(https://[^/]+|http://(localhost|127[.0-9]+)(:[0-9]+)?)$")
+  message(FATAL_ERROR "QUILLOMAR_ACCOUNT_ORIGIN must be https:// and a host name, without a path or a slash at the end: "
+                      "${QUILLOMAR_ACCOUNT_ORIGIN}")
+endif()
+
 # define_deployment(FILE) defines these settings for a source file.
 function(define_deployment file)
   foreach(setting ACCOUNT_ORIGIN PORTAL_ORIGIN PASSKEY_DOMAIN SUPPORT_ADDRESS SNAPSHOT_VERIFICATION_KEYS)
