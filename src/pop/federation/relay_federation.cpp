@@ -127,7 +127,7 @@ bool RelayFederation::handle_delta(ByteView datagram, const base::SocketAddress&
     const std::string peer_id = base::printable(record->peer_id), description = describe(*record);
     const auto applied = registry_.apply(*std::move(record), now);
     if (!is_new) return true;  // repeated every second
-    base::RateLimitedLog& log = applied && *applied ? granted_log : refused_log;
+    RequestLog& log = applied && *applied ? granted_log : refused_log;
     log.line("federation delta from {} {} peer_id={} {}\n", source.text(), verdict(applied), peer_id,
              description);
     return true;
@@ -188,7 +188,7 @@ void RelayFederation::host_published(std::uint64_t connection_id, const protocol
     const auto applied = registry_.apply(record, now);
     const bool accepted = applied && *applied;
     if (accepted) snapshot_.add(connection_id);
-    base::RateLimitedLog& log = accepted ? granted_log : refused_log;
+    RequestLog& log = accepted ? granted_log : refused_log;
     if (is_new || !accepted)
         log.line("local federation registration peer_id={} {} {}\n", record.peer_id, verdict(applied),
                  describe(record));

@@ -133,7 +133,7 @@ void ReceiveLoop::dispatch(const Item& item, Instant now) {
     if (!forwarded) return log_drop(item);
     outgoing_.add(item.datagram, item.decision.destination);
     parts_.traffic.bytes_out += item.datagram.size();
-    if (parts_.debug && granted_log.allows_line()) {
+    if (parts_.debug && granted_log.allows_line("forward")) {
         fmt::print(stderr, "relay dataplane forward cid={} from={} to={} payload_type={} {} bytes={}\n",
                    cid_text(item.frame.header.connection_id), item.source.text(),
                    item.decision.destination.text(), type_text(item.frame.header), host_text(host_of(item)),
@@ -179,7 +179,7 @@ void ReceiveLoop::log_handshake(const Item& item) const {
 }
 
 void ReceiveLoop::log_drop(const Item& item) const {
-    if (!refused_log.allows_line()) return;
+    if (!refused_log.allows_line("drop")) return;
     const std::string from = item.source.text();
     if (item.destination == Destination::Drop) {
         fmt::print(stderr, "relay dataplane drop from={} reason=ingest:{}\n", from,

@@ -96,9 +96,10 @@ std::string Rendezvous::offer_local(const Lookup& lookup, const base::SocketAddr
 
     const std::string cookie = protocol::source_cookie(settings.signing_key, lookup.source, request.host_id);
     const bool verified = request.source_cookie && same_cookie(*request.source_cookie, cookie);
-    granted_log.line("{} route=local relay={} region={} live_host={}\n", lookup.decision(), offer.addr.text(),
-                     offer.region, route && route->live ? base::debug(route->address) : "None");
-    granted_log.line(
+    RequestLog& log = verified ? granted_log : refused_log;
+    log.line("{} route=local relay={} region={} live_host={}\n", lookup.decision(), offer.addr.text(),
+             offer.region, route && route->live ? base::debug(route->address) : "None");
+    log.line(
         "SRCDBG cid={} from={} nat={} cookie_echoed={} verified={} host_addr={} force_relay={} relay_tcp={} "
         "caps={}\n",
         cid_text(lookup.connection_id), lookup.source.text(), base::debug(request.nat),
@@ -113,10 +114,9 @@ std::string Rendezvous::offer_local(const Lookup& lookup, const base::SocketAddr
     if (!offer.force_relay && verified && punches_.allow(client, request.host_id, lookup.now)) {
         punch(lookup, host_address);
     } else {
-        granted_log.line(
-            "ZQ-PUNCH1 cid={} skipped: force_relay={} source_verified={} punch_rate_allowed={}\n",
-            cid_text(lookup.connection_id), offer.force_relay, verified,
-            punches_.would_allow(client, request.host_id, lookup.now));
+        log.line("ZQ-PUNCH1 cid={} skipped: force_relay={} source_verified={} punch_rate_allowed={}\n",
+                 cid_text(lookup.connection_id), offer.force_relay, verified,
+                 punches_.would_allow(client, request.host_id, lookup.now));
     }
     if (verified) context_.grants.record(lookup.connection_id, client, lookup.now);
     return protocol::build_rv1_relay_reply(std::move(offer), settings.signing_key, base::unix_time_us(),
@@ -132,11 +132,11 @@ std::string Rendezvous::offer_federated(const Lookup& lookup, const protocol::Pe
         return error_reply("v2_host_mismatch");
     }
     if (through_tunnel) {
-        granted_log.line("{} route={} home_region={}\n", lookup.decision(), route, record.pop_region);
+        refused_log.line("{} route={} home_region={}\n", lookup.decision(), route, record.pop_region);
         return protocol::build_federated_hint({lookup.connection_id, true, record.pop_region}, signing_key,
                                               base::unix_time_us(), lookup.binding);
     }
-    granted_log.line("{} route={} relay={} region={} public_ip={}\n", lookup.decision(), route,
+    refused_log.line("{} route={} relay={} region={} public_ip={}\n", lookup.decision(), route,
                      record.relay_addr.text(), record.pop_region, base::debug(record.public_ip));
     protocol::RelayOffer offer;
     offer.addr = record.relay_addr;

@@ -190,7 +190,7 @@ TEST_F(ServeTest, LogsOnceThatAHostIsntAdmitted) {
     at_host.send(host.registration_v5("TEST", status(at_host).cookie));
     at_host.receive();
     status(at_host);
-    while (!refused_log.allows_line()) std::this_thread::sleep_for(10ms);  // after the flood of another test
+    std::this_thread::sleep_for(1s);  // another test may have flooded the log
     ::testing::internal::CaptureStderr();
     for (int i = 0; i < 3; ++i) at_host.send(host.keepalive("TEST", at_host.address()));
     at_host.ask("ZQ-RV1 REQUEST host_id=" + host.id);
@@ -203,7 +203,7 @@ TEST_F(ServeTest, RepeatedRegistrationsArentLogged) {
     start();
     const FakeHost host(1);
     const Peer at_host = peer();
-    while (!granted_log.allows_line()) std::this_thread::sleep_for(10ms);  // after the flood of another test
+    std::this_thread::sleep_for(1s);  // another test may have flooded the log
     ::testing::internal::CaptureStderr();
     for (int i = 0; i < 5; ++i) {
         enter(at_host, host);
@@ -221,7 +221,7 @@ TEST_F(ServeTest, RejectsForgedReplayedOrMisdirectedMessages) {
     start();
     const FakeHost host(1);
     const Peer unknown_peer = peer();
-    while (!refused_log.allows_line()) std::this_thread::sleep_for(10ms);  // after the flood of another test
+    std::this_thread::sleep_for(1s);  // another test may have flooded the log
     ::testing::internal::CaptureStderr();
     Bytes forged = host.registration("TEST");
     forged[forged.size() - 70] ^= 1;  // inside the signature
