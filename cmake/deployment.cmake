@@ -6,7 +6,8 @@ set(QUILLOMAR_SUPPORT_ADDRESS support@localhost CACHE STRING "Email address for 
 set(QUILLOMAR_SNAPSHOT_VERIFICATION_KEYS "" CACHE STRING
     "Public keys that sign the accounts' trust snapshots: 64 hexadecimal digits each, separated by commas")
 
-# The programs would reject these addresses, but not before a user signs in.
+# Otherwise the mistake is only noticed by users: with plain http they can't sign in, and with a slash at the end the app
+# doesn't find their login again after a restart.
 if(NOT QUILLOMAR_ACCOUNT_ORIGIN MATCHES "^(https://[^/]+|http://(localhost|127[.0-9]+)(:[0-9]+)?)$")
   message(FATAL_ERROR "QUILLOMAR_ACCOUNT_ORIGIN must be https:// and a host name, without a path or a slash at the end: "
                       "${QUILLOMAR_ACCOUNT_ORIGIN}")
