@@ -98,10 +98,10 @@ std::string bearer_token(const HttpServer::Request& request) {
     return has_one ? header->second.substr(7) : "";
 }
 
-Person& existing_person(State& state, const std::string& email) {
-    Person* const person = state.person_named(email);
-    if (!person) base::end_process("there is no user " + email);
-    return *person;
+User& existing_user(State& state, const std::string& email) {
+    User* const user = state.user_named(email);
+    if (!user) base::end_process("there is no user " + email);
+    return *user;
 }
 
 }  // namespace
@@ -118,22 +118,22 @@ std::size_t AccountService::request_count(std::string_view path) const {
         std::ranges::count_if(requests, [&](const auto& request) { return path_of(request) == path; }));
 }
 
-std::string AccountService::add_person(const std::string& email, const std::string& password) {
+std::string AccountService::add_user(const std::string& email, const std::string& password) {
     std::lock_guard lock(state_lock_);
-    return state_->add_person(email, password).id;
+    return state_->add_user(email, password).id;
 }
 
-std::string AccountService::add_person_with_totp(const std::string& email, const std::string& password) {
+std::string AccountService::add_user_with_totp(const std::string& email, const std::string& password) {
     std::lock_guard lock(state_lock_);
-    Person& person = state_->add_person(email, password);
-    person.bind_totp(new_totp_secret());
-    return person.totp_secret;
+    User& user = state_->add_user(email, password);
+    user.bind_totp(new_totp_secret());
+    return user.totp_secret;
 }
 
 std::string AccountService::code(const std::string& email) const {
     std::lock_guard lock(state_lock_);
-    const Person& person = existing_person(*state_, email);
-    return totp_code(person.mfa_enabled ? person.totp_secret : person.totp_offer);
+    const User& user = existing_user(*state_, email);
+    return totp_code(user.mfa_enabled ? user.totp_secret : user.totp_offer);
 }
 
 std::string AccountService::access_id(const std::string& host_id) const {
@@ -151,7 +151,7 @@ bool AccountService::lists_as_online(const std::string& host_id) const {
 
 void AccountService::require_passkey(const std::string& email) {
     std::lock_guard lock(state_lock_);
-    existing_person(*state_, email).needs_passkey = true;
+    existing_user(*state_, email).needs_passkey = true;
 }
 
 std::map<std::string, std::string> AccountService::app_settings() {
@@ -162,7 +162,7 @@ std::map<std::string, std::string> AccountService::add_host(const std::string& e
                                                             const crypto::Ed25519PublicKey& key,
                                                             const std::string& name) {
     std::lock_guard lock(state_lock_);
-    const Person& owner = existing_person(*state_, email);
+    const User& owner = existing_user(*state_, email);
     const std::string id = crypto::derive_device_id_hex(key);
     state_->add_device(owner, id, name, "linux", base::to_base64(key));
     state_->add_host(owner, id, base::to_hex(key)).device_label = name;
@@ -176,7 +176,7 @@ std::map<std::string, std::string> AccountService::add_host(const std::string& e
 void AccountService::trust(const std::string& email,
                            const std::vector<crypto::Ed25519PublicKey>& controllers) {
     std::lock_guard lock(state_lock_);
-    const std::string owner = existing_person(*state_, email).id;
+    const std::string owner = existing_user(*state_, email).id;
     std::erase_if(state_->controllers, [&](const auto& known) { return known.account_id == owner; });
     for (const auto& key : controllers) state_->add_controller(owner, base::to_hex(key));
     ++state_->epoch;
@@ -239,8 +239,8 @@ HttpServer::Answer AccountService::answer(const HttpServer::Request& request) {
         if (!id) continue;
         Call call{request, *id};
         if (route.purpose) {
-            call.person = state_->owner_of(bearer_token(request), *route.purpose);
-            if (!call.person) return refusal(401, "token_expired");
+            call.user = state_->owner_of(bearer_token(request), *route.purpose);
+            if (!call.user) return refusal(401, "token_expired");
         }
         const Result result = route.handler(*state_, call);
         return result ? *result : result.error();

@@ -27,9 +27,9 @@ class AccountService {
     std::size_t request_count(std::string_view path) const;
 
     /// Adds a user, who has to set up the second factor at the first sign-in. Returns the user's id.
-    std::string add_person(const std::string& email, const std::string& password);
+    std::string add_user(const std::string& email, const std::string& password);
     /// Adds a user who has already set up the second factor. Returns its secret.
-    std::string add_person_with_totp(const std::string& email, const std::string& password);
+    std::string add_user_with_totp(const std::string& email, const std::string& password);
     /// Returns the six digits that the user's authenticator shows now, even if its setup isn't finished.
     std::string code(const std::string& email) const;
     /// Makes the user's next sign-ins fail until the user has created a passkey.

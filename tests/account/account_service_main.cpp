@@ -101,9 +101,9 @@ int run(int count, char** arguments) {
         std::string password = argument.substr(std::min(colon + 1, argument.size()));
         const bool needs_passkey = remove_suffix(password, ":passkey");
         if (remove_suffix(password, ":totp")) {
-            fmt::print("{} totp={}\n", email, service.add_person_with_totp(email, password));
+            fmt::print("{} totp={}\n", email, service.add_user_with_totp(email, password));
         } else {
-            fmt::print("{} id={}\n", email, service.add_person(email, password));
+            fmt::print("{} id={}\n", email, service.add_user(email, password));
         }
         if (needs_passkey) service.require_passkey(email);
     }

@@ -76,7 +76,7 @@ class ServiceTest : public ::testing::Test {
     }
 
     AccountService service;
-    const std::string secret = service.add_person_with_totp(kEmail, kPassword);
+    const std::string secret = service.add_user_with_totp(kEmail, kPassword);
     base::HttpClient http;
     std::string token;
 };
@@ -133,7 +133,7 @@ TEST_F(ServiceTest, ComputerIsFoundByItsDisplayId) {
 
     EXPECT_EQ(ask("GET /api/me/devices").body["items"][0]["connectableHostId"], host_id);
 
-    service.add_person_with_totp("bob@example.com", kPassword);
+    service.add_user_with_totp("bob@example.com", kPassword);
     sign_in("bob@example.com");
     EXPECT_EQ(ask("GET /api/me/hosts/by-display-id/" + number).error(), "host_not_found");
     EXPECT_TRUE(ask("GET /api/me/hosts").body["items"].empty());

@@ -44,13 +44,13 @@ class SignedIn : public ::testing::Test {
     testing::TemporaryFolder folder;
     testing::ScopedEnvironment environment;
     testing::AccountService service;
-    const std::string secret = service.add_person_with_totp(kEmail, kPassword);
+    const std::string secret = service.add_user_with_totp(kEmail, kPassword);
     Account account = sign_in(kEmail, secret);
 };
 
 TEST(SignIn, SetsUpTheSecondFactorAndThenRequiresIt) {
     testing::AccountService service;
-    const std::string id = service.add_person(kEmail, kPassword);
+    const std::string id = service.add_user(kEmail, kPassword);
     const std::string url = " " + service.url() + "// ";
     EXPECT_EQ(kind_of(Account::start_totp_login(url, kEmail, "wrong", false)), Kind::InvalidCredentials);
     EXPECT_EQ(kind_of(Account::login(url, kEmail, kPassword, "123456", false)), Kind::InvalidMfa);
@@ -116,7 +116,7 @@ TEST_F(SignedIn, DeviceBelongsToTheFirstAccountThatRegistersIt) {
     service.expire_access_tokens();
     EXPECT_EQ(register_device(account, mine), device);
 
-    const std::string other = service.add_person_with_totp("bob@example.com", kPassword);
+    const std::string other = service.add_user_with_totp("bob@example.com", kPassword);
     Account bob = sign_in("bob@example.com", other);
     EXPECT_EQ(register_device(bob, mine).error(),
               (AccountError{Kind::OwnershipConflict, "returned_device_mismatch"}));

@@ -46,12 +46,12 @@ Outcome<Answer> check_program(const Call& call) {
     return fail(page("This link isn't from Quillomar", 400));
 }
 
-Person* person_at(State& state, const Call& call) {
+User* user_at(State& state, const Call& call) {
     Texts form = read_form(call.request.body);
-    Person* const person = state.person_named(form["email"]);
-    const bool is_known = person && person->status == "ACTIVE" && person->password == form["password"] &&
-                          person->accepts_totp_code(form["code"]);
-    return is_known ? person : nullptr;
+    User* const user = state.user_named(form["email"]);
+    const bool is_known = user && user->status == "ACTIVE" && user->password == form["password"] &&
+                          user->accepts_totp_code(form["code"]);
+    return is_known ? user : nullptr;
 }
 
 }  // namespace
@@ -63,10 +63,10 @@ Result show_sign_in_page(State&, const Call& call) {
 
 Result sign_in_for_program(State& state, const Call& call) {
     TRY_DO(check_program(call));
-    const Person* const person = person_at(state, call);
-    if (!person) return page("That isn't right. Try again", 403);
+    const User* const user = user_at(state, call);
+    if (!user) return page("That isn't right. Try again", 403);
     const std::string code = random_text();
-    state.browser_codes[code] = {person->id, call.query("cc"), utc_now() + kCodeLife};
+    state.browser_codes[code] = {user->id, call.query("cc"), utc_now() + kCodeLife};
     return Answer{.status = 302,
                   .body = "",
                   .headers = "Location: " + call.query("relay") + "?state=" + call.query("state") +
@@ -81,14 +81,14 @@ Result exchange_browser_code(State& state, const Call& call) {
     if (found.empty() || utc_now() >= found.mapped().expires ||
         found.mapped().verifier_digest != base::to_base64(digest, base::Base64::UrlUnpadded))
         return refusal(400, "invalid_grant");
-    return sign_in(state, state.person(found.mapped().person));
+    return sign_in(state, state.user(found.mapped().user));
 }
 
 /// Signs in to the portal itself, and creates the passkey that an account may require.
 Result enrol_in_browser(State& state, const Call& call) {
-    Person* const person = person_at(state, call);
-    if (!person) return page("That isn't right. Try again", 403);
-    person->has_passkey = true;
+    User* const user = user_at(state, call);
+    if (!user) return page("That isn't right. Try again", 403);
+    user->has_passkey = true;
     return page("Your passkey is ready. Go back to Quillomar");
 }
 

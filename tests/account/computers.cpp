@@ -15,7 +15,7 @@ struct DeviceItem {
     std::string hostname;
     std::string os;
     std::string status;
-    Person owner;
+    User owner;
     std::string owner_user_id;
     std::string owner_account_name;
     std::string effective_permission;
@@ -71,11 +71,11 @@ bool names(const std::string& device_id, const std::optional<crypto::Ed25519Publ
 }
 
 /// Returns std::nullopt if the user may not even see the owner's computers.
-std::optional<Permission> permission(State& state, const Person& person, const std::string& owner_id) {
-    const Person& owner = state.person(owner_id);
-    if (!person.manages(owner)) return std::nullopt;
-    return Permission{true, person.tenant_role == "VIEWER" ? "view" : "control",
-                      &owner == &person ? "owner_self" : "owner_descendant"};
+std::optional<Permission> permission(State& state, const User& user, const std::string& owner_id) {
+    const User& owner = state.user(owner_id);
+    if (!user.manages(owner)) return std::nullopt;
+    return Permission{true, user.tenant_role == "VIEWER" ? "view" : "control",
+                      &owner == &user ? "owner_self" : "owner_descendant"};
 }
 
 /// Returns a unique id. A host keeps it as long as the service knows the host.
@@ -89,13 +89,13 @@ std::string new_display_id(const State& state, const std::string& host_id) {
 
 bool is_online(const Host& host) { return host.online && utc_now() - host.last_seen_at < kHostSilence; }
 
-Device& State::add_device(const Person& owner, const std::string& id, const std::string& hostname,
+Device& State::add_device(const User& owner, const std::string& id, const std::string& hostname,
                           const std::string& os, const std::string& public_key) {
     return devices.emplace_back(
         Device{random_text(), id, hostname, os, owner.id, public_key, "ACTIVE", utc_now()});
 }
 
-Host& State::add_host(const Person& owner, const std::string& host_id, const std::string& public_key) {
+Host& State::add_host(const User& owner, const std::string& host_id, const std::string& public_key) {
     const UtcTime time = utc_now();
     return hosts.emplace_back(Host{.id = random_text(),
                                    .account_id = owner.id,
@@ -124,7 +124,7 @@ Result register_device(State& state, const Call& call) {
 
     if (const Device* known = find(state.devices, &Device::palvenor_id, device.palvenor_id))
         return success(*known, 409);
-    return success(RegisteredDevice{state.add_device(*call.person, device.palvenor_id, device.hostname,
+    return success(RegisteredDevice{state.add_device(*call.user, device.palvenor_id, device.hostname,
                                                      device.os, device.public_key)},
                    201);
 }
@@ -132,9 +132,9 @@ Result register_device(State& state, const Call& call) {
 Result devices(State& state, const Call& call) {
     List<DeviceItem> list;
     for (const Device& device : state.devices) {
-        const auto allowed = permission(state, *call.person, device.owner_user_id);
+        const auto allowed = permission(state, *call.user, device.owner_user_id);
         if (!allowed) continue;
-        const Person& owner = state.person(device.owner_user_id);
+        const User& owner = state.user(device.owner_user_id);
         DeviceItem item{.id = device.id,
                         .palvenor_id = device.palvenor_id,
                         .hostname = device.hostname,
@@ -165,14 +165,14 @@ Result devices(State& state, const Call& call) {
 Result can_connect(State& state, const Call& call) {
     const Device* const device = find(state.devices, &Device::id, call.query("device_id"));
     if (!device) return refusal(404, "not_found");
-    const auto allowed = permission(state, *call.person, device->owner_user_id);
+    const auto allowed = permission(state, *call.user, device->owner_user_id);
     return allowed ? success(*allowed) : refusal(403, "acl_denied");
 }
 
 Result hosts(State& state, const Call& call) {
     List<Host> list;
     for (const Host& host : state.hosts) {
-        if (!permission(state, *call.person, host.account_id)) continue;
+        if (!permission(state, *call.user, host.account_id)) continue;
         list.items.push_back(host);
         list.items.back().online = is_online(host);
     }
@@ -181,7 +181,7 @@ Result hosts(State& state, const Call& call) {
 
 Result host_by_display_id(State& state, const Call& call) {
     const Host* const host = find(state.hosts, &Host::display_id, call.id);
-    if (!host || !permission(state, *call.person, host->account_id)) return refusal(404, "host_not_found");
+    if (!host || !permission(state, *call.user, host->account_id)) return refusal(404, "host_not_found");
     return success(*host);
 }
 
@@ -189,9 +189,8 @@ Result challenge_host(State& state, const Call& call) {
     TRY(const HostKey host, call.read<HostKey>());
     if (!names(host.host_id, key_of(base::from_hex(host.host_pubkey))))
         return refusal(400, "invalid_host_id");
-    return request_proof(
-        state, call, host.host_pubkey,
-        "ZQ-host-pop-v1\n" + call.person->id + "\n" + host.host_id + "\n" + host.host_pubkey);
+    return request_proof(state, call, host.host_pubkey,
+                         "ZQ-host-pop-v1\n" + call.user->id + "\n" + host.host_id + "\n" + host.host_pubkey);
 }
 
 Result register_host(State& state, const Call& call) {
@@ -200,13 +199,13 @@ Result register_host(State& state, const Call& call) {
     if (!host) {  // a new host; anyone with access to the session could add one
         const auto code = call.request.headers.find("x-totp-code");
         if (code == call.request.headers.end()) return refusal(401, "host_registration_totp_required");
-        if (!call.person->accepts_totp_code(code->second)) return refusal(403, "invalid_totp_code");
+        if (!call.user->accepts_totp_code(code->second)) return refusal(403, "invalid_totp_code");
     }
     TRY_DO(check_proof(state, call, request.host_pubkey, "invalid_host_proof"));
     if (!names(request.host_id, key_of(base::from_hex(request.host_pubkey))))
         return refusal(403, "invalid_host_proof");
-    if (host && host->account_id != call.person->id) return refusal(409, "ownership_conflict");
-    if (!host) host = &state.add_host(*call.person, request.host_id, request.host_pubkey);
+    if (host && host->account_id != call.user->id) return refusal(409, "ownership_conflict");
+    if (!host) host = &state.add_host(*call.user, request.host_id, request.host_pubkey);
     host->device_label = request.device_label;
     host->online = request.online;
     host->last_seen_at = host->updated_at = utc_now();

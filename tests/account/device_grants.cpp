@@ -44,21 +44,20 @@ bool is_governance(State& state, const std::string& account, const std::string& 
 std::expected<DeviceGrant*, Answer> grant_to_decide(State& state, const Call& call,
                                                     std::initializer_list<std::string_view> statuses) {
     TRY(const TotpCode code, call.read<TotpCode>());
-    if (!call.person->is_admin()) return fail(refusal(403, "tenant_admin_required"));
+    if (!call.user->is_admin()) return fail(refusal(403, "tenant_admin_required"));
     DeviceGrant* const grant = find(state.grants, &DeviceGrant::request_id, call.id);
-    if (!grant || grant->tenant_root_id != call.person->tenant_root_id)
-        return fail(refusal(404, "not_found"));
+    if (!grant || grant->tenant_root_id != call.user->tenant_root_id) return fail(refusal(404, "not_found"));
     if (grant->status == "EXPIRED") return fail(refusal(409, "device_grant_request_expired"));
     if (std::ranges::count(statuses, grant->status) == 0)
         return fail(refusal(409, "device_grant_request_not_pending"));
-    if (!call.person->accepts_totp_code(code.totp_code)) return fail(refusal(403, "invalid_totp_code"));
+    if (!call.user->accepts_totp_code(code.totp_code)) return fail(refusal(403, "invalid_totp_code"));
     return grant;
 }
 
 }  // namespace
 
 Result device_grants(State& state, const Call& call) {
-    const std::string& account = call.person->tenant_root_id;
+    const std::string& account = call.user->tenant_root_id;
     const std::string key = call.query("device_pubkey");
     GrantList list{.governance_controller_pubkeys = state.governance_keys(account)};
     for (const DeviceGrant& grant : state.grants) {
@@ -72,13 +71,13 @@ Result device_grants(State& state, const Call& call) {
 Result challenge_device(State& state, const Call& call) {
     TRY(const DeviceKey key, call.read<DeviceKey>());
     return request_proof(state, call, key.device_pubkey,
-                         "ZQ-device-pop-v1\n" + call.person->id + "\n" + key.device_pubkey);
+                         "ZQ-device-pop-v1\n" + call.user->id + "\n" + key.device_pubkey);
 }
 
 Result request_device_grant(State& state, const Call& call) {
     TRY(const DeviceKey key, call.read<DeviceKey>());
     TRY_DO(check_proof(state, call, key.device_pubkey, "invalid_device_pop"));
-    const std::string& account = call.person->tenant_root_id;
+    const std::string& account = call.user->tenant_root_id;
     if (is_governance(state, account, key.device_pubkey)) return success(GovernanceRefusal(), 409);
     for (const DeviceGrant& grant : state.grants) {
         if (grant.tenant_root_id != account || grant.device_pubkey != key.device_pubkey) continue;

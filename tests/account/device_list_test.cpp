@@ -37,7 +37,7 @@ class DeviceListTest : public ::testing::Test {
  protected:
     DeviceListTest() {
         app::set_language(app::Language::English);
-        service.add_person_with_totp(kAda, kPassword);
+        service.add_user_with_totp(kAda, kPassword);
         library.answer_always<call::account_save_session>({});
         library.answer_always<call::account_register_device>({});
         library.answer_always<call::client_identity_load>(identity(kClientId));

@@ -64,7 +64,7 @@ Result host_presence(State& state, const Call& call) {
 
 Result trust_snapshot(State& state, const Call& call) {
     TRY(const Host* const host, sender(state, call, "ZQ-host-trust-fetch-v2"));
-    const std::string& account = state.person(host->account_id).tenant_root_id;
+    const std::string& account = state.user(host->account_id).tenant_root_id;
     std::vector<std::string> keys = state.governance_keys(account);
     std::vector<Json> governance, devices;
     if (keys.empty()) keys.push_back(random_public_key());

@@ -51,7 +51,7 @@ class HostingTest : public ::testing::Test {
 };
 
 TEST_F(HostingTest, IsEnabledAndRegisteredWithTheCode) {
-    service_.add_person_with_totp(kAda, kPassword);
+    service_.add_user_with_totp(kAda, kPassword);
     patient_result(account_.set_account_session(log_in(service_, account_, kAda, kPassword), 0));
 
     // Simulates the host of another user.

@@ -46,22 +46,22 @@ std::string new_recovery_code() {
     return code;
 }
 
-/// Creates a challenge for this user's authenticator, or for that of any user if `person` is empty.
-std::string new_challenge(State& state, const std::string& person) {
+/// Creates a challenge for this user's authenticator, or for that of any user if `user` is empty.
+std::string new_challenge(State& state, const std::string& user) {
     std::array<std::uint8_t, 32> random;
     crypto::fill_random(random);
     std::string challenge = to_base64url(random);
-    state.ceremonies[challenge] = person;
+    state.ceremonies[challenge] = user;
     return challenge;
 }
 
 /// Returns true if the answer belongs to a challenge for this user that hasn't been answered yet.
-bool answers(State& state, const PasskeyAnswer& answer, std::string_view type, const std::string& person) {
+bool answers(State& state, const PasskeyAnswer& answer, std::string_view type, const std::string& user) {
     const Bytes document = from_base64url(answer.response.client_data);
     const auto client = base::read_json<PasskeyClientData>(text_of(document));
     if (!client || client->type != type || !client->origin.starts_with("android:apk-key-hash:")) return false;
     const auto ceremony = state.ceremonies.extract(client->challenge);
-    return !ceremony.empty() && ceremony.mapped() == person;
+    return !ceremony.empty() && ceremony.mapped() == user;
 }
 
 /// Returns the key of a new passkey, or std::nullopt if the data around it is invalid.
@@ -105,18 +105,16 @@ Result passkey_login(State& state, const Call& call) {
         data != new_authenticator_data() ||
         !is_signed(passkey->second.key, from_base64url(proof.signature.value_or("")), message))
         return refusal(400, "invalid_passkey");
-    return ask_for_totp(state, state.person(passkey->second.person));
+    return ask_for_totp(state, state.user(passkey->second.user));
 }
 
 Result passkey_setup_options(State& state, const Call& call) {
-    const Person& person = *call.person;
+    const User& user = *call.user;
     const Json options = {
-        {"challenge", new_challenge(state, person.id)},
+        {"challenge", new_challenge(state, user.id)},
         {"rp", {{"id", platform::kPasskeyDomain}, {"name", "Quillomar"}}},
         {"user",
-         {{"id", to_base64url(bytes_of(person.id))},
-          {"name", person.email},
-          {"displayName", person.display_name}}},
+         {{"id", to_base64url(bytes_of(user.id))}, {"name", user.email}, {"displayName", user.display_name}}},
         {"pubKeyCredParams", {{{"type", "public-key"}, {"alg", -8}}}},
         {"attestation", "none"},
         {"authenticatorSelection", {{"userVerification", "required"}, {"residentKey", "required"}}}};
@@ -125,28 +123,27 @@ Result passkey_setup_options(State& state, const Call& call) {
 
 Result set_up_passkey(State& state, const Call& call) {
     TRY(const NewPasskey made, call.read<NewPasskey>());
-    if (call.person->has_passkey) return refusal(409, "passkey_setup_no_longer_required");
+    if (call.user->has_passkey) return refusal(409, "passkey_setup_no_longer_required");
     const auto key = attested_key(made.response);
-    if (!answers(state, made.response, "webauthn.create", call.person->id) || !key)
+    if (!answers(state, made.response, "webauthn.create", call.user->id) || !key)
         return refusal(400, "invalid_passkey");
-    state.passkeys[made.response.id] = {call.person->id, *key};
-    call.person->has_passkey = true;
-    while (call.person->recovery_codes.size() < kRecoveryCodes)
-        call.person->recovery_codes.insert(new_recovery_code());
-    const auto& codes = call.person->recovery_codes;
+    state.passkeys[made.response.id] = {call.user->id, *key};
+    call.user->has_passkey = true;
+    while (call.user->recovery_codes.size() < kRecoveryCodes)
+        call.user->recovery_codes.insert(new_recovery_code());
+    const auto& codes = call.user->recovery_codes;
     return success(SetUpPasskey{.credential = {{"id", made.response.id}},
                                 .recovery_codes = {codes.begin(), codes.end()},
-                                .access_token = state.new_token(*call.person, Purpose::RecoveryCodes)});
+                                .access_token = state.new_token(*call.user, Purpose::RecoveryCodes)});
 }
 
 /// Checks one of the codes, which proves that the user has saved them. The code remains valid.
 Result acknowledge_recovery_codes(State& state, const Call& call) {
     TRY_DO(check_client(state, call));
     TRY(const RecoveryCode code, call.read<RecoveryCode>());
-    if (!call.person->recovery_codes.contains(code.recovery_code))
-        return refusal(400, "invalid_recovery_code");
-    return success(AcknowledgedSession{{{"access_token", state.new_token(*call.person, Purpose::Session)},
-                                        {"refresh_token", state.new_token(*call.person, Purpose::Refresh)}}});
+    if (!call.user->recovery_codes.contains(code.recovery_code)) return refusal(400, "invalid_recovery_code");
+    return success(AcknowledgedSession{{{"access_token", state.new_token(*call.user, Purpose::Session)},
+                                        {"refresh_token", state.new_token(*call.user, Purpose::Refresh)}}});
 }
 
 }  // namespace quillomar::testing::account

@@ -35,64 +35,64 @@ std::string random_text() {
     return base::to_hex(random);
 }
 
-bool Person::accepts_totp_code(std::string_view totp_code) const {
+bool User::accepts_totp_code(std::string_view totp_code) const {
     return !totp_secret.empty() && totp_matches(totp_secret, totp_code);
 }
 
-void Person::bind_totp(const std::string& secret) {
+void User::bind_totp(const std::string& secret) {
     totp_secret = secret;
     mfa_enabled = true;
 }
 
-Person* State::person_named(std::string_view email) { return find(people, &Person::email, email); }
+User* State::user_named(std::string_view email) { return find(people, &User::email, email); }
 
-Person& State::person(const std::string& id) {
-    Person* const person = find(people, &Person::id, id);
-    if (!person) base::end_process("there is no user with the id " + id);
-    return *person;
+User& State::user(const std::string& id) {
+    User* const user = find(people, &User::id, id);
+    if (!user) base::end_process("there is no user with the id " + id);
+    return *user;
 }
 
-Person& State::add_person(const std::string& email, const std::string& password, const Person* above) {
-    Person& person = people.emplace_back();
-    person.id = random_text();
-    person.email = email;
-    person.display_name = email.substr(0, email.find('@'));
-    person.password = password;
-    person.role = "ADMIN";
-    person.tenant_role = "OWNER";
-    person.tenant_root_id = person.id;
-    person.account_path = person.id + "/";
-    if (!above) return person;
-    person.parent_user_id = above->id;
-    person.tenant_root_id = above->tenant_root_id;
-    person.account_path = above->account_path + person.account_path;
-    person.depth = above->depth + 1;
-    return person;
+User& State::add_user(const std::string& email, const std::string& password, const User* above) {
+    User& user = people.emplace_back();
+    user.id = random_text();
+    user.email = email;
+    user.display_name = email.substr(0, email.find('@'));
+    user.password = password;
+    user.role = "ADMIN";
+    user.tenant_role = "OWNER";
+    user.tenant_root_id = user.id;
+    user.account_path = user.id + "/";
+    if (!above) return user;
+    user.parent_user_id = above->id;
+    user.tenant_root_id = above->tenant_root_id;
+    user.account_path = above->account_path + user.account_path;
+    user.depth = above->depth + 1;
+    return user;
 }
 
 /// Returns a JSON Web Token, because the app reads its expiry time and its user. It has no signature; the
 /// service stores all tokens that it has issued.
-std::string State::new_token(const Person& person, Purpose purpose) {
+std::string State::new_token(const User& user, Purpose purpose) {
     const UtcTime expires = utc_now() + life_of(purpose, *this);
     const std::int64_t end = std::chrono::floor<std::chrono::seconds>(expires).time_since_epoch().count();
     const auto part = [](const std::string& text) {
         return base::to_base64(bytes_of(text), base::Base64::UrlUnpadded);
     };
     std::string token = part(R"({"typ":"JWT"})") + "." +
-                        part(fmt::format(R"({{"sub":"{}","exp":{}}})", person.id, end)) + "." + random_text();
-    tokens[token] = {person.id, purpose, expires};
+                        part(fmt::format(R"({{"sub":"{}","exp":{}}})", user.id, end)) + "." + random_text();
+    tokens[token] = {user.id, purpose, expires};
     return token;
 }
 
-Person* State::owner_of(const std::string& token, Purpose purpose) {
+User* State::owner_of(const std::string& token, Purpose purpose) {
     const auto found = tokens.find(token);
     const bool is_good =
         found != tokens.end() && found->second.purpose == purpose && utc_now() < found->second.expires;
-    return is_good ? &person(found->second.person) : nullptr;
+    return is_good ? &user(found->second.user) : nullptr;
 }
 
-void State::end_logins(const Person& person) {
-    std::erase_if(tokens, [&](const auto& entry) { return entry.second.person == person.id; });
+void State::end_logins(const User& user) {
+    std::erase_if(tokens, [&](const auto& entry) { return entry.second.user == user.id; });
 }
 
 std::string Call::query(const std::string& name) const {
@@ -148,7 +148,7 @@ Result request_proof(State& state, const Call& call, const std::string& public_k
                      const std::string& statement) {
     if (!key_of(base::from_hex(public_key))) return refusal(400, "malformed_public_key");
     const std::string id = random_text(), text = random_text(), message = statement + "\n" + text;
-    state.challenges[id] = {call.request.target, call.person->id, public_key, message};
+    state.challenges[id] = {call.request.target, call.user->id, public_key, message};
     return success(Texts{{"challenge_id", id}, {"challenge", text}, {"signature_message", message}});
 }
 
@@ -159,7 +159,7 @@ Outcome<Answer> check_proof(State& state, const Call& call, const std::string& p
     if (found.empty()) return fail(refusal(403, refusal_code));
     const Challenge& challenge = found.mapped();
     const bool is_meant = challenge.path == call.request.target + "/challenge" &&
-                          challenge.person == call.person->id && challenge.public_key == public_key;
+                          challenge.user == call.user->id && challenge.public_key == public_key;
     if (!is_meant || !is_signed(public_key, proof.signature, challenge.message))
         return fail(refusal(403, refusal_code));
     return {};

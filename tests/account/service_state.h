@@ -17,7 +17,7 @@ using base::UtcTime;
 std::string random_text();
 
 /// A user: the owner of an account, or a sub-account. Only the fields in the JSON_RECORD are sent to clients.
-struct Person {
+struct User {
     std::string id;
     std::string email;
     std::string display_name;
@@ -31,9 +31,9 @@ struct Person {
     std::uint32_t depth = 0;
     std::uint32_t max_sub_accounts = 10;
     bool mfa_enabled = false;
-    JSON_RECORD(Person, id, email, camel(display_name), role, camel(tenant_role), status,
-                camel(parent_user_id), camel(tenant_root_id), camel(account_path), camel(account_number),
-                depth, camel(max_sub_accounts), camel(mfa_enabled))
+    JSON_RECORD(User, id, email, camel(display_name), role, camel(tenant_role), status, camel(parent_user_id),
+                camel(tenant_root_id), camel(account_path), camel(account_number), depth,
+                camel(max_sub_accounts), camel(mfa_enabled))
 
     std::string password;
     std::string totp_secret;  ///< empty until the second factor is set up
@@ -46,14 +46,14 @@ struct Person {
     void bind_totp(const std::string& secret);
     bool is_admin() const { return tenant_role == "OWNER" || tenant_role == "ADMIN"; }
     /// Returns true for this user and for all sub-accounts below.
-    bool manages(const Person& other) const { return other.account_path.starts_with(account_path); }
+    bool manages(const User& other) const { return other.account_path.starts_with(account_path); }
 };
 
 /// The only requests that a token is valid for.
 enum class Purpose { Session, Refresh, TotpStep, PasskeySetup, RecoveryCodes };
 
 struct Token {
-    std::string person;
+    std::string user;
     Purpose purpose;
     UtcTime expires;
 };
@@ -61,7 +61,7 @@ struct Token {
 /// A message that a client has to sign, to prove that it has a key.
 struct Challenge {
     std::string path;
-    std::string person;
+    std::string user;
     std::string public_key;
     std::string message;
 };
@@ -144,18 +144,18 @@ struct DeviceGrant {
 
 /// The code that the browser passes to the program that has opened the sign-in page.
 struct BrowserCode {
-    std::string person;
+    std::string user;
     std::string verifier_digest;
     UtcTime expires;
 };
 
 struct Passkey {
-    std::string person;
+    std::string user;
     crypto::Ed25519PublicKey key;
 };
 
 struct State {
-    std::deque<Person> people;  ///< users are never removed, so pointers to them remain valid
+    std::deque<User> people;  ///< users are never removed, so pointers to them remain valid
     std::map<std::string, Token> tokens;
     std::map<std::string, BrowserCode> browser_codes;
     std::map<std::string, Passkey> passkeys;  ///< by passkey id
@@ -176,19 +176,19 @@ struct State {
     std::string latest{base::kVersion};
     std::string least_supported = "4.0.0";
 
-    Person* person_named(std::string_view email);
-    Person& person(const std::string& id);
+    User* user_named(std::string_view email);
+    User& user(const std::string& id);
     /// Adds a sub-account if `above` isn't nullptr.
-    Person& add_person(const std::string& email, const std::string& password, const Person* above = nullptr);
+    User& add_user(const std::string& email, const std::string& password, const User* above = nullptr);
 
-    std::string new_token(const Person& person, Purpose purpose);
+    std::string new_token(const User& user, Purpose purpose);
     /// Returns the token's user, or nullptr if the token isn't valid for this purpose.
-    Person* owner_of(const std::string& token, Purpose purpose);
-    void end_logins(const Person& person);
+    User* owner_of(const std::string& token, Purpose purpose);
+    void end_logins(const User& user);
 
-    Device& add_device(const Person& owner, const std::string& id, const std::string& hostname,
+    Device& add_device(const User& owner, const std::string& id, const std::string& hostname,
                        const std::string& os, const std::string& public_key);
-    Host& add_host(const Person& owner, const std::string& host_id, const std::string& public_key);
+    Host& add_host(const User& owner, const std::string& host_id, const std::string& public_key);
     Controller& add_controller(const std::string& owner, const std::string& public_key);
     /// Returns the controllers that the hosts of this owner trust without a grant.
     std::vector<std::string> governance_keys(const std::string& owner);
@@ -197,8 +197,8 @@ struct State {
 /// A request and its context.
 struct Call {
     const HttpServer::Request& request;
-    std::string id = {};       ///< in place of the route's "*"
-    Person* person = nullptr;  ///< the user whose token the request contains
+    std::string id = {};   ///< in place of the route's "*"
+    User* user = nullptr;  ///< the user whose token the request contains
 
     template <typename Record>
     std::expected<Record, Answer> read() const {
@@ -232,9 +232,9 @@ Outcome<Answer> check_proof(State& state, const Call& call, const std::string& p
                             const std::string& refusal_code);
 
 /// Returns the next step of a sign-in, after the password or the passkey has been accepted.
-Answer ask_for_totp(State& state, const Person& person);
+Answer ask_for_totp(State& state, const User& user);
 /// Completes a sign-in.
-Answer sign_in(State& state, const Person& person);
+Answer sign_in(State& state, const User& user);
 /// Returns an error if the program is too old, or doesn't report its version.
 Outcome<Answer> check_client(const State& state, const Call& call);
 

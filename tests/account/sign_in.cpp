@@ -38,7 +38,7 @@ struct PasswordChange {
 struct SignInAnswer {
     std::string access_token;
     std::optional<std::string> refresh_token = {};
-    std::optional<Person> user = {};
+    std::optional<User> user = {};
     std::optional<std::string> state = {};
     std::optional<std::string> token_type = {};
     std::optional<std::int32_t> expires_in_seconds = {};
@@ -47,7 +47,7 @@ struct SignInAnswer {
                 allowed)
 };
 struct CurrentUser {
-    Person user;
+    User user;
     JSON_RECORD(CurrentUser, user)
 };
 
@@ -69,92 +69,92 @@ Outcome<Answer> check_client(const State& state, const Call& call) {
     return {};
 }
 
-Answer ask_for_totp(State& state, const Person& person) {
-    return success(SignInAnswer{.access_token = state.new_token(person, Purpose::TotpStep),
-                                .state = person.mfa_enabled ? "pending-2fa" : "unbound",
+Answer ask_for_totp(State& state, const User& user) {
+    return success(SignInAnswer{.access_token = state.new_token(user, Purpose::TotpStep),
+                                .state = user.mfa_enabled ? "pending-2fa" : "unbound",
                                 .token_type = "totp_temp",
                                 .expires_in_seconds = 300,
-                                .allowed = {person.mfa_enabled ? "verify" : "enroll"}});
+                                .allowed = {user.mfa_enabled ? "verify" : "enroll"}});
 }
 
-Answer sign_in(State& state, const Person& person) {
-    if (person.needs_passkey && !person.has_passkey) {
-        return success(SignInAnswer{.access_token = state.new_token(person, Purpose::PasskeySetup),
+Answer sign_in(State& state, const User& user) {
+    if (user.needs_passkey && !user.has_passkey) {
+        return success(SignInAnswer{.access_token = state.new_token(user, Purpose::PasskeySetup),
                                     .state = "passkey-setup-required",
                                     .token_type = "passkey_setup",
                                     .expires_in_seconds = 600,
                                     .allowed = {"register"}});
     }
-    return success(SignInAnswer{.access_token = state.new_token(person, Purpose::Session),
-                                .refresh_token = state.new_token(person, Purpose::Refresh),
-                                .user = person});
+    return success(SignInAnswer{.access_token = state.new_token(user, Purpose::Session),
+                                .refresh_token = state.new_token(user, Purpose::Refresh),
+                                .user = user});
 }
 
 Result login(State& state, const Call& call) {
     TRY_DO(check_client(state, call));
     TRY(const LoginRequest request, call.read<LoginRequest>());
-    const Person* const person = state.person_named(request.email);
-    if (!person || person->password != request.password) return refusal(401, "invalid_credentials");
-    if (person->status != "ACTIVE") return refusal(423, "account_locked_or_disabled");
-    if (person->has_passkey) return refusal(409, "password_login_disabled");
-    if (!person->mfa_enabled || !request.mfa_code) return ask_for_totp(state, *person);
-    if (!person->accepts_totp_code(*request.mfa_code)) return refusal(401, "invalid_mfa");
-    return sign_in(state, *person);
+    const User* const user = state.user_named(request.email);
+    if (!user || user->password != request.password) return refusal(401, "invalid_credentials");
+    if (user->status != "ACTIVE") return refusal(423, "account_locked_or_disabled");
+    if (user->has_passkey) return refusal(409, "password_login_disabled");
+    if (!user->mfa_enabled || !request.mfa_code) return ask_for_totp(state, *user);
+    if (!user->accepts_totp_code(*request.mfa_code)) return refusal(401, "invalid_mfa");
+    return sign_in(state, *user);
 }
 
 Result verify_totp(State& state, const Call& call) {
     TRY_DO(check_client(state, call));
     TRY(const CodeRequest request, call.read<CodeRequest>());
-    if (!call.person->mfa_enabled) return refusal(409, "totp_needs_rebind");
-    if (!call.person->accepts_totp_code(request.code)) return refusal(401, "totp_invalid");
-    return sign_in(state, *call.person);
+    if (!call.user->mfa_enabled) return refusal(409, "totp_needs_rebind");
+    if (!call.user->accepts_totp_code(request.code)) return refusal(401, "totp_invalid");
+    return sign_in(state, *call.user);
 }
 
 Result enroll_totp(State&, const Call& call) {
-    if (call.person->mfa_enabled) return refusal(409, "already_registered");
-    const std::string& secret = call.person->totp_offer = new_totp_secret();
+    if (call.user->mfa_enabled) return refusal(409, "already_registered");
+    const std::string& secret = call.user->totp_offer = new_totp_secret();
     return success(Texts{{"secret", secret},
-                         {"otpauth_url", "otpauth://totp/Quillomar:" + call.person->email +
+                         {"otpauth_url", "otpauth://totp/Quillomar:" + call.user->email +
                                              "?secret=" + secret + "&issuer=Quillomar"}});
 }
 
 Result activate_totp(State& state, const Call& call) {
     TRY_DO(check_client(state, call));
     TRY(const CodeRequest request, call.read<CodeRequest>());
-    if (call.person->totp_offer.empty()) return refusal(409, "missing_secret_or_code");
-    if (!totp_matches(call.person->totp_offer, request.code)) return refusal(401, "totp_invalid");
-    call.person->bind_totp(std::exchange(call.person->totp_offer, ""));
-    return sign_in(state, *call.person);
+    if (call.user->totp_offer.empty()) return refusal(409, "missing_secret_or_code");
+    if (!totp_matches(call.user->totp_offer, request.code)) return refusal(401, "totp_invalid");
+    call.user->bind_totp(std::exchange(call.user->totp_offer, ""));
+    return sign_in(state, *call.user);
 }
 
 Result refresh(State& state, const Call& call) {
     TRY_DO(check_client(state, call));
     TRY(const RefreshRequest request, call.read<RefreshRequest>());
     if (!request.refresh_token) return refusal(401, "refresh_token_required");
-    const Person* const person = state.owner_of(*request.refresh_token, Purpose::Refresh);
-    if (!person) return refusal(401, "invalid_refresh_token");
+    const User* const user = state.owner_of(*request.refresh_token, Purpose::Refresh);
+    if (!user) return refusal(401, "invalid_refresh_token");
     state.tokens.erase(*request.refresh_token);  // valid only once
-    return success(SignInAnswer{.access_token = state.new_token(*person, Purpose::Session),
-                                .refresh_token = state.new_token(*person, Purpose::Refresh)});
+    return success(SignInAnswer{.access_token = state.new_token(*user, Purpose::Session),
+                                .refresh_token = state.new_token(*user, Purpose::Refresh)});
 }
 
 /// Signs the user out on all devices.
 Result logout(State& state, const Call& call) {
     TRY(const RefreshRequest request, call.read<RefreshRequest>());
-    if (request.refresh_token && state.owner_of(*request.refresh_token, Purpose::Refresh) != call.person)
+    if (request.refresh_token && state.owner_of(*request.refresh_token, Purpose::Refresh) != call.user)
         return refusal(401, "session_invalidated");
-    state.end_logins(*call.person);
+    state.end_logins(*call.user);
     return Answer{};
 }
 
 Result change_password(State&, const Call& call) {
     TRY(const PasswordChange change, call.read<PasswordChange>());
-    if (change.current_password != call.person->password) return refusal(401, "invalid_current_password");
+    if (change.current_password != call.user->password) return refusal(401, "invalid_current_password");
     if (change.new_password.size() < kMinPasswordLength) return refusal(400, "weak_password");
-    call.person->password = change.new_password;
+    call.user->password = change.new_password;
     return Answer{};
 }
 
-Result me(State&, const Call& call) { return success(CurrentUser{*call.person}); }
+Result me(State&, const Call& call) { return success(CurrentUser{*call.user}); }
 
 }  // namespace quillomar::testing::account

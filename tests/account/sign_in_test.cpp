@@ -59,7 +59,7 @@ class SignInTest : public ::testing::Test {
  protected:
     SignInTest() {
         app::set_language(app::Language::English);
-        service.add_person_with_totp(kEmail, kPassword);
+        service.add_user_with_totp(kEmail, kPassword);
         account.service.origin = service.url();
         library.answer_always<call::account_save_session>({});
         library.answer_always<call::client_product_version>("4.1.36");

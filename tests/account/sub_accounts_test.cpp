@@ -21,7 +21,7 @@ class SubAccountsTest : public ::testing::Test {
  protected:
     SubAccountsTest() {
         app::set_language(app::Language::English);
-        service.add_person_with_totp(kOwner, kPassword);
+        service.add_user_with_totp(kOwner, kPassword);
         library.answer_always<call::account_save_session>({});
         result(account.set_account_session(sign_in(), 0));
     }

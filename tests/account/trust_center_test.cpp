@@ -31,7 +31,7 @@ class TrustCenterTest : public ::testing::Test {
  protected:
     TrustCenterTest() {
         app::set_language(app::Language::English);
-        service.add_person_with_totp(kAda, kPassword);
+        service.add_user_with_totp(kAda, kPassword);
         library.answer_always<call::account_save_session>({});
         library.answer_always<call::controller_hardware_status>(
             {.available = true, .reason = "available", .backend = "chip", .detail = ""});

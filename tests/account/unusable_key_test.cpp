@@ -40,7 +40,7 @@ class UnusableKeyTest : public ::testing::Test {
         environment_.set("HOME", home_.path());
         shell::log_key_protection();  // as in the app; also makes the linker include its key store
         EXPECT_TRUE(library.ask<call::trust_use_account>("")) << "other tests have chosen an account";
-        for (const char* const email : {kAda, kBob}) service.add_person_with_totp(email, kPassword);
+        for (const char* const email : {kAda, kBob}) service.add_user_with_totp(email, kPassword);
         parts.emplace(library);
     }
     void sign_in(const std::string& email) {

@@ -35,7 +35,7 @@ class AccountCalls : public ::testing::Test {
 
 TEST_F(AccountCalls, UserSignsInAndStaysSignedIn) {
     AccountService service;
-    const std::string id = service.add_person(kEmail, kPassword);
+    const std::string id = service.add_user(kEmail, kPassword);
     EXPECT_EQ(ask<call::account_start_totp_login>(service.url(), kEmail, "wrong", true).error->code,
               "invalid_credentials");
     const auto first = ask<call::account_start_totp_login>(service.url(), kEmail, kPassword, true).challenge;
@@ -79,7 +79,7 @@ TEST_F(AccountCalls, UserSignsInAndStaysSignedIn) {
 
 TEST_F(AccountCalls, ComputerAndItsKeysAreAddedToTheAccount) {
     AccountService service;
-    const std::string secret = service.add_person_with_totp(kEmail, kPassword);
+    const std::string secret = service.add_user_with_totp(kEmail, kPassword);
     const AccountSession session =
         ask<call::account_login>(service.url(), kEmail, kPassword, totp_code(secret), true, kNone)
             .session.value();

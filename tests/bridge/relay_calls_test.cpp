@@ -57,7 +57,7 @@ TEST(RelayCalls, FindTheNearestRelayAndItsHost) {
     const auto host_key = transport::DeviceIdentity::load_or_generate(home / ".quillomar/host.key").value();
     host_id = host_key.device_id;
     testing::AccountService account;
-    account.add_person("owner@example.com", "correct horse");
+    account.add_user("owner@example.com", "correct horse");
     for (const auto& [name, value] : account.add_host("owner@example.com", host_key.public_key))
         environment.set(name, value);
     account.trust("owner@example.com", {transport::DeviceIdentity::load(home / "device.key")->public_key});

@@ -111,7 +111,7 @@ class Deployment {
         const Network::ScopedEntry visit(desk_);
         host_key_ = transport::DeviceIdentity::load_or_generate(folder_ / ".quillomar/host.key").value();
         account_.emplace();
-        account_->add_person(kOwner, "correct horse");
+        account_->add_user(kOwner, "correct horse");
         testing::ScopedEnvironment environment;
         environment.set("HOME", folder_.path());
         for (const auto& [name, value] : account_->add_host(kOwner, host_key_.public_key))

@@ -21,7 +21,7 @@ class RelayTest : public ::testing::Test {
  protected:
     RelayTest() {
         environment_.set("HOME", home_.path());
-        account_.add_person("owner@example.com", "correct horse");
+        account_.add_user("owner@example.com", "correct horse");
         for (const auto& [name, value] : account_.add_host("owner@example.com", host_.public_key))
             environment_.set(name, value);
         account_.trust("owner@example.com", {host_.public_key});  // any trusted controller
