@@ -156,6 +156,11 @@ int capture_watch(Arguments arguments) {
 
 int notice_test(Arguments arguments) { return run_notice_test(has(arguments, "--audio")); }
 
+int usage(Arguments) {
+    fmt::print("{}\n", kUsage);
+    return kSuccess;
+}
+
 int version(Arguments) {
     fmt::print("quillomar-host {}\n", base::kVersion);
     return kSuccess;
@@ -185,6 +190,8 @@ constexpr Subcommand kSubcommands[] = {
     {"capture-watch", capture_watch},
     {"notice-test", notice_test},
     {"notice-post", run_notice_post, true},
+    {"--help", usage},
+    {"-h", usage},
     {"version", version},
     {"--version", version},
     {"-V", version},
@@ -274,8 +281,7 @@ int run_command_line(Arguments arguments) {
         const Arguments rest = arguments.empty() ? arguments : arguments.subspan(1);
         if (subcommand->takes_any_word || !(has(rest, "--help") || has(rest, "-h")))
             return subcommand->run(rest);
-        fmt::print("{}\n", kUsage);
-        return kSuccess;
+        return usage(rest);
     }
     if (const Refusal* refusal = find(kRefusals, name)) {
         fmt::print(stderr, "{}\n", platform::localize(refusal->text, name));

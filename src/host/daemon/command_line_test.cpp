@@ -63,6 +63,7 @@ TEST(CommandLine, SubcommandsPrintToTheRightStream) {
         {{"encoder-report", "--bench=64x64:1"}, 0, "== quillomar-host encoder-report ==\n", ""},
         {{"encoder-report", "--bench=axb"}, 2, "== ", "encoder-report: --bench=WxH[:frames]\n"},
         {{"install", "--help"}, 0, "usage: quillomar-host [", ""},
+        {{"--help"}, 0, "usage: quillomar-host [", ""},
         {{"install", "nowhere"}, 1, "", "install FAIL: install: 'nowhere' is no address to listen at"},
         {{"install", "--print", "--env", "A=B"}, 1, "", "install FAIL: unknown argument '--env'"},
         {{"install", "--print", "[::]:0", "A=B"}, 1, "", "install FAIL: unknown argument 'A=B'"},
