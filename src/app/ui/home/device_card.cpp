@@ -130,7 +130,7 @@ LocalizedText DeviceCard::explanation() const {
 void DeviceCard::update_hints() {
     badge_->set_text(blocked_ ? device_block_badge(*blocked_) : LocalizedText());
     badge_->setVisible(blocked_.has_value());
-    badge_->resize(badge_->sizeHint());
+    if (blocked_) badge_->resize(badge_->sizeHint());  // at size 0, QFrame would lose its margins
     const bool whole = text_width(text(), kStrong) <= name_place().width();
     set_tooltip(this, whole ? explanation() : LocalizedText(text() + '\n' + explanation().to_string()));
     setAccessibleDescription(device_presence_text(device_, base::utc_now()).to_string() + " · " +

@@ -117,6 +117,17 @@ TEST_F(HomePageTest, ShowsTheDevices) {
     EXPECT_GT(target->width(), target->fontMetrics().horizontalAdvance(target->placeholderText()) + kPadding);
 }
 
+TEST_F(HomePageTest, ShowsThatADeviceHasGoneOffline) {
+    auto devices = office_devices();
+    open(devices);
+    devices[0].host_online = false;
+    test->click("home-refresh");
+    load({.devices = devices});
+    EXPECT_EQ(text("device-card-Studio-blocked"), "Offline");
+    EXPECT_EQ(test->find("device-card-Studio-blocked")->size(),
+              test->find("device-card-Front-blocked")->size());
+}
+
 TEST_F(HomePageTest, FiltersTheDevices) {
     open();
     test->click("home-os-filter-windows");
