@@ -51,6 +51,18 @@ TEST(Clipboard, TransfersTextBetweenPrograms) {
     EXPECT_EQ(there->change_count(), changes);
 }
 
+TEST(Clipboard, CutsHugeTexts) {
+    constexpr std::size_t kLimit = 16 * 1024 * 1024;
+    VirtualDisplay server;
+    const auto here = open();
+    const auto there = open();
+    std::string text;
+    while (text.size() <= kLimit) text += "€";
+    ASSERT_TRUE(here->set_text(text));
+    EXPECT_TRUE(text_after(*there, 1) == text.substr(0, kLimit - 1))
+        << "the last character must not be split";
+}
+
 TEST(Clipboard, TextRemainsAvailableAfterClosing) {
     VirtualDisplay server;
     const auto text = long_text();

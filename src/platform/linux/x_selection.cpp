@@ -63,6 +63,12 @@ void put_numbers(::Display* display, Window window, Atom name, Atom type, std::s
                     reinterpret_cast<const unsigned char*>(numbers.data()), static_cast<int>(numbers.size()));
 }
 
+/// Returns the offset at which the character that contains this byte begins.
+std::size_t start_of_character(std::string_view text, std::size_t byte) {
+    while (byte > 0 && (text[byte] & 0xC0) == 0x80) --byte;
+    return byte;
+}
+
 }  // namespace
 
 XSelectionAtoms::XSelectionAtoms(const XConnection& connection) {
@@ -105,7 +111,9 @@ bool XTextRequest::take(const XEvent& event) {
                event.xproperty.state == PropertyNewValue && in_pieces_) {
         const std::string piece = take_property(display_, window_.id(), atoms_.property).bytes;
         text_->append(piece);
-        if (piece.empty() || text_->size() > kMaxTextSize) finish(piece.empty());
+        const bool is_cut = text_->size() > kMaxTextSize;
+        if (is_cut) text_->resize(start_of_character(*text_, kMaxTextSize));
+        if (piece.empty() || is_cut) finish(true);
     }
     return true;
 }
