@@ -156,7 +156,7 @@ std::optional<Federation::EntryCookie> RelayFederation::request(
     if (request.cookie.size() != cookie.size() ||
         sodium_memcmp(request.cookie.data(), cookie.data(), cookie.size()) != 0)
         return cookie;
-    if (!attempts_.allow(source.ip, now)) return std::nullopt;
+    if (!attempts_.allow(source.ip.subscriber(), now)) return std::nullopt;
 
     EntryAttempt attempt{request, std::nullopt, source, now};
     if (request_nonce) {

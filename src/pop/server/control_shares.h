@@ -7,7 +7,7 @@
 
 namespace quillomar::pop {
 
-/// Limits the number of requests per second for each address and each registered host. Peers are
+/// Limits the number of requests per second for each subscriber and each registered host. Peers are
 /// distinguished only by a hash, which keeps the cost constant during floods and rarely affects an innocent
 /// peer.
 class ControlShares {
@@ -18,11 +18,11 @@ class ControlShares {
     static constexpr std::uint16_t kPerHostAddress = 1000;
 
     bool take_for_unknown(const base::IpAddress& source, Instant now) {
-        return take(shares_, KeyedHash()(source), kPerUnknownSender, now);
+        return take(shares_, KeyedHash()(source.subscriber()), kPerUnknownSender, now);
     }
     bool take_for_host(std::uint64_t connection_id, const base::IpAddress& source, Instant now) {
         return take(shares_, KeyedHash()(connection_id), kPerHost, now) &&
-               take(shares_of_all_hosts_, KeyedHash()(source), kPerHostAddress, now);
+               take(shares_of_all_hosts_, KeyedHash()(source.subscriber()), kPerHostAddress, now);
     }
 
  private:
@@ -41,7 +41,7 @@ class ControlShares {
     }
 
     Shares shares_{};
-    Shares shares_of_all_hosts_{};  // by address
+    Shares shares_of_all_hosts_{};  // by subscriber
     Instant window_start_;
 };
 

@@ -23,5 +23,17 @@ TEST(SourceKeyLimiter, LimitsEachSourcePerKeyAndInTotal) {
     EXPECT_TRUE(limiter.allow(ip(1), "a", now));
 }
 
+TEST(SourceKeyLimiter, CountsAllIpv6AddressesOfASubscriberTogether) {
+    SourceKeyLimiter limiter(5, 2);
+    const Instant now = Instant() + 1h;
+    const auto allow = [&](const char* address) {
+        return limiter.allow(base::IpAddress::parse(address).value(), "a", now);
+    };
+    EXPECT_TRUE(allow("2001:db8:0:1::1"));
+    EXPECT_TRUE(allow("2001:db8:0:1::2"));
+    EXPECT_FALSE(allow("2001:db8:0:1::3"));
+    EXPECT_TRUE(allow("2001:db8:0:2::1"));
+}
+
 }  // namespace
 }  // namespace quillomar::pop

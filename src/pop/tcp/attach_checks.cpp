@@ -39,7 +39,7 @@ std::expected<IssuedChallenge, std::string> AttachChecks::check_challenge_reques
     if (!names_this_relay(*request)) return refuse(cid, "challenge request listener binding mismatch");
     if (!matches_host_id(*request)) return refuse(cid, "challenge request host_id binding mismatch");
     const bool is_known_host = request->role == "host" && bindings_.find(cid);
-    if (!challenge_requests_.allow({is_known_host ? cid : 0, source}, now))
+    if (!challenge_requests_.allow({is_known_host ? cid : 0, source.subscriber()}, now))
         return refuse(cid, "challenge request rate limited");
     IssuedChallenge challenge{cid, {}, request->role == "host"};
     crypto::fill_random(challenge.nonce);
@@ -85,7 +85,8 @@ Outcome<std::string> AttachChecks::check_client(AcceptedAttach& client, const ba
                                                 const std::optional<IssuedChallenge>& challenge,
                                                 Instant now) {
     const std::uint64_t cid = client.attach.connection_id;
-    if (!attaches_to_host_.allow({cid, source}, now) || !attaches_.allow(source, now))
+    const base::IpAddress subscriber = source.subscriber();
+    if (!attaches_to_host_.allow({cid, subscriber}, now) || !attaches_.allow(subscriber, now))
         return refuse(cid, "client attach rate limited");
     if (!grants_.has(cid, source, now)) return refuse(cid, "missing client grant");
     const auto authorized = check_client_attach_authz(
