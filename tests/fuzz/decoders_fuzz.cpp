@@ -7,6 +7,7 @@
 #include "canonical/host_enrollment_binding.h"
 #include "canonical/schema.h"
 #include "canonical/trust_snapshot_v4.h"
+#include "codec/access_units.h"
 #include "protocol/audio/audio_packets.h"
 #include "protocol/clipboard/clipboard.h"
 #include "protocol/control/codec_capabilities.h"
@@ -105,8 +106,24 @@ void read_handshake(ByteView input) {
     (void)protocol::enveloped::HandshakeMessage::decode(input);
     (void)protocol::parse_auth_password_submit(input);
     (void)protocol::parse_auth_password_result(input);
-    if (auto chunk = protocol::HsChunkPacket::decode(input)) {
-        (void)protocol::HsChunkReassembler(65536).feed(*std::move(chunk));
+    (void)protocol::HsChunkPacket::decode(input);
+}
+
+/// Assembles handshake messages from chunks that overlap, repeat and contradict each other.
+void reassemble_handshake(ByteView input) {
+    constexpr std::size_t kMaxLen = 64;
+    protocol::HsChunkReassembler reassembler(kMaxLen);
+    base::ByteReader reader(input);
+    while (reader.remaining() >= 2) {
+        const std::uint8_t place = reader.u8(), size = reader.u8();
+        protocol::HsChunkPacket chunk;
+        chunk.message_id = place % 32u;  // more than it keeps
+        chunk.chunk_offset = place / 32u;
+        chunk.data.resize(1 + size % 8);
+        chunk.chunk_count = 1 + size / 8 % 4;
+        chunk.total_len = 8 + size / 32 % 2;
+        const auto message = reassembler.feed(std::move(chunk));
+        if (message && *message && (*message)->bytes.size() > kMaxLen) std::abort();
     }
 }
 
@@ -193,6 +210,14 @@ void reassemble(ByteView input) {
 
 }  // namespace
 
+/// Checks that all parts of a video frame are within the frame.
+void read_video_frame(ByteView input) {
+    for (const VideoCodec codec : {VideoCodec::H264, VideoCodec::H265}) {
+        const auto unit = codec::AccessUnit::parse(codec, input);
+        if (codec::slices_to_avcc(unit.slices).size() > 2 * input.size()) std::abort();
+    }
+}
+
 /// Passes the input to every decoder for data from untrusted peers.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     ByteView input(data, size);
@@ -206,6 +231,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     (void)protocol::VideoRepairNack::decode(input);
     (void)protocol::AudioOpusPacket::decode(input);
     reassemble(input);
+    reassemble_handshake(input);
+    read_video_frame(input);
     read_document(input);
     read_control_and_input(input);
     return 0;
