@@ -36,6 +36,13 @@ constexpr Text kRejected{
 constexpr Text kNoAccountNumber{u"Your account cannot authorize computers yet. Contact support.",
                                 u"你的账号暂时无法授权电脑。请联系支持人员。",
                                 u"你的帳號暫時無法授權電腦。請聯絡支援人員。"};
+constexpr Text kOtherAccount{
+    u"This computer belongs to another account. Sign in with that account, or remove the computer from it first.",
+    u"本机属于其他账号。请登录该账号，或先从该账号中移除本机。",
+    u"本機屬於其他帳號。請登入該帳號，或先從該帳號中移除本機。"};
+constexpr Text kQuotaExceeded{u"The account has reached its device limit. Contact your administrator.",
+                              u"账号的设备数量已达上限。请联系管理员。",
+                              u"帳號的裝置數量已達上限。請聯絡管理員。"};
 constexpr Text kNotAdded{u"Could not add this computer: %1", u"无法添加本机：%1", u"無法新增本機：%1"};
 
 struct RegistrationError {
@@ -55,6 +62,8 @@ constexpr auto kRegistrationErrors = std::to_array<RegistrationError>({
     {"host_enrollment_delivery_locked", kNotConfirmed},
     {"host_enrollment_delivery_rejected", kRejected},
     {"account_number_unavailable", kNoAccountNumber},
+    {"ownership_conflict", kOtherAccount},
+    {"quota_exceeded", kQuotaExceeded},
 });
 
 }  // namespace

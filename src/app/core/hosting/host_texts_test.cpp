@@ -1,6 +1,6 @@
 #include "app/core/hosting/host_texts.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 namespace quillomar::app::testing {
 namespace {
@@ -42,6 +42,8 @@ TEST(HostTextsTest, DescribesRegistrationErrors) {
     set_language(Language::English);
     EXPECT_EQ(host_registration_error_text("totp_locked").to_string(),
               "Too many wrong codes. Verification is locked for a while; try again later.");
+    EXPECT_THAT(host_registration_error_text("ownership_conflict").to_string().toStdString(),
+                ::testing::StartsWith("This computer belongs to another account."));
     EXPECT_EQ(host_registration_error_text("http_503").to_string(),
               "Could not add this computer: The account service couldn't do that. Please try again later.");
     EXPECT_TRUE(host_registration_error_text("host_enrollment_delivery_rejected")
