@@ -237,7 +237,7 @@ void measure_file(client::Session& session, pid_t host, const std::filesystem::p
     constexpr std::uint64_t kBytes = std::uint64_t{1} << 30;
     base::store_file(shared / "large", Bytes(kBytes)).value();
 
-    const LoopbackThroughput path = measure_bare_path();
+    const LoopbackThroughput path = measure_loopback_throughput();
     const Instant start = base::monotonic_now();
     const auto alone = fetch(session, "large", shared / "alone");
     const double seconds = milliseconds(base::monotonic_now() - start) / 1e3;

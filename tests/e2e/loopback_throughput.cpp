@@ -91,6 +91,6 @@ double measure_encrypted() {
 
 }  // namespace
 
-LoopbackThroughput measure_bare_path() { return {measure_plain(), measure_encrypted()}; }
+LoopbackThroughput measure_loopback_throughput() { return {measure_plain(), measure_encrypted()}; }
 
 }  // namespace quillomar::e2e

@@ -8,6 +8,6 @@ struct LoopbackThroughput {
     double plain;      ///< datagrams without encryption
     double encrypted;  ///< encrypted and decrypted like in a session
 };
-LoopbackThroughput measure_bare_path();
+LoopbackThroughput measure_loopback_throughput();
 
 }  // namespace quillomar::e2e

@@ -25,6 +25,7 @@ std::optional<std::uint32_t> display_number(std::string_view text) {
     return static_cast<std::uint32_t>(*number);
 }
 
+/// Returns the number of the display with this index, as platform::DisplayModes uses it.
 std::expected<std::uint32_t, std::string> list_displays_for_resolution(PlatformBackend& backend,
                                                                        std::uint8_t display_index) {
     const auto displays = backend.list_displays();

@@ -9,7 +9,7 @@ std::string connected(const std::string& fields) {
     return R"({"timestamp_us":1,"event":"connect_success","fields":)" + fields + "}";
 }
 
-TEST(SessionPathTest, IsThatOfTheNewestConnection) {
+TEST(SessionPathTest, BelongsToTheNewestConnection) {
     const std::string direct = connected(R"([{"name":"connection_path","value":"direct"}])");
     const std::string relay = connected(
         R"([{"name":"relay_addr","value":"192.0.2.1:1"},{"name":"connection_path","value":"relay"}])");
