@@ -32,10 +32,10 @@ bool is_token(std::string_view text) {
     });
 }
 
-std::expected<RootedDir, FileDispatchError> open_root(const std::string& token, const std::string& path) {
+Outcome<FileDispatchError> check_root(const std::string& token, const std::string& path) {
     if (!is_token(token)) return fail(file_dispatch_error::InvalidRootToken{token});
     if (path.empty()) return fail(file_dispatch_error::EmptyRootPath{});
-    return RootedDir::open(path, is_enabled("QUILLOMAR_FILE_ROOT_WRITABLE"));
+    return {};
 }
 
 }  // namespace
@@ -62,8 +62,16 @@ std::expected<FileAccess, std::string> FileAccess::from_environment(const Admiss
     const std::size_t equals = setting->find('=');
     if (equals == std::string::npos) return fail(std::string(kRoot) + " must use token=/absolute/path");
     access.token = setting->substr(0, equals);
-    auto root = open_root(access.token, setting->substr(equals + 1));
-    if (!root) return fail("open file root: " + base::debug(root.error()));
+    const std::string path = setting->substr(equals + 1);
+    if (const auto valid = check_root(access.token, path); !valid)
+        return fail("open file root: " + base::debug(valid.error()));
+    auto root = RootedDir::open(path, is_enabled("QUILLOMAR_FILE_ROOT_WRITABLE"));
+    if (!root) {
+        // The folder may be on a disk that isn't connected. Users must still be able to control the computer.
+        fmt::print(stderr, "    [file] not shared in this session: can't open {}: {}\n", path,
+                   base::debug(root.error()));
+        return FileAccess();
+    }
     access.root = std::make_shared<const RootedDir>(*std::move(root));
     return access;
 }

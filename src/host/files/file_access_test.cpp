@@ -31,7 +31,7 @@ TEST(FileAccess, FollowsTheEnvironment) {
         {listed, "malformed", controller, "QUILLOMAR_FILE_ROOT must use token=/absolute/path"},
         {listed, "=" + folder.path().string(), controller, R"(open file root: InvalidRootToken(""))"},
         {listed, "docs=", controller, "open file root: EmptyRootPath"},
-        {listed, "docs=/no/such/folder", controller, R"(open file root: Io("entity not found"))"},
+        {listed, "docs=/no/such/folder", controller, "nothing"},
     };
     for (const Case& c : cases) {
         testing::ScopedEnvironment environment;

@@ -728,10 +728,18 @@ TEST_F(ControllerWorkerTest, MissingCapturePermissionIsReportedToTheController) 
 TEST_F(ControllerWorkerTest, FailedSessionStartIsReportedToTheController) {
     testing::ScopedEnvironment environment;
     environment.set("QUILLOMAR_FILE_CONTROLLERS", base::to_hex(controller.signer.public_key()));
-    environment.set("QUILLOMAR_FILE_ROOT", "docs=/no/such/folder");
+    environment.set("QUILLOMAR_FILE_ROOT", "docs=");
     connect();
     EXPECT_TRUE(controller.receive(PayloadType::ControlClose));
     EXPECT_TRUE(end_reason().starts_with("error: file dispatcher init: open file root: "));
+}
+
+TEST_F(ControllerWorkerTest, SessionWorksWithoutTheSharedFolder) {
+    testing::ScopedEnvironment environment;
+    environment.set("QUILLOMAR_FILE_CONTROLLERS", base::to_hex(controller.signer.public_key()));
+    environment.set("QUILLOMAR_FILE_ROOT", "docs=/disk/that/is/not/mounted");
+    connect();
+    EXPECT_TRUE(controller.sees(100));
 }
 
 TEST_F(ControllerWorkerTest, SessionSurvivesABriefLossOfTheDesktop) {
