@@ -48,12 +48,12 @@ bool RelayLink::handle_relay_frame(const ReceivedFrame& received, Instant now) {
     const auto sender = [&] { return registrations_.find_pop_by_address(pops_, received.source); };
     Outcome<std::string> taken;
     if (protocol::has_tag(payload, "ZQRELAY-REGSTATUS-v1")) {
-        taken = registrations_.on_status(received, pops_, state_ == RegistrationState::V4, now);
+        taken = registrations_.on_status(received, pops_, state_ == RegistrationState::Active, now);
     } else if (protocol::has_tag(payload, "ZQRELAY-OBSERVEDADDR-ECHO-v1")) {
         const PopEntry* pop = sender();
         if (presence_.defer_echo(received, pop, now)) return true;
         taken = presence_.on_echo(received, pop, now);
-        if (taken && state_ == RegistrationState::V4) presence_.send_keepalives(pops_, now);
+        if (taken && state_ == RegistrationState::Active) presence_.send_keepalives(pops_, now);
         changed_ |= taken.has_value();
     } else if (protocol::has_tag(payload, "ZQ-PUNCH1")) {
         taken = on_punch(received, sender());
@@ -93,7 +93,7 @@ void RelayLink::tick(Instant now) {
         next_round_ = now + kRegistrationInterval;
         preparation_.begin(all_pops_);  // all relays, because the nearest one may change in the meantime
     }
-    if (state_ != RegistrationState::V4) return;
+    if (state_ != RegistrationState::Active) return;
     registrations_.repeat_due_registrations(pops_, *material_, now);
     if (now < next_keepalive_) return;
     send_keepalives(now);
@@ -131,7 +131,7 @@ void RelayLink::detect_address_change(Instant now) {
     const auto ip = outbound_ip(pops_.front().relay_addr);
     if (!ip || ip == own_ip_) return;
     const bool first = !std::exchange(own_ip_, ip);
-    if (first || state_ != RegistrationState::V4) return;
+    if (first || state_ != RegistrationState::Active) return;
     fmt::print(stderr, "[register] this computer's address is now {}: registering again\n", ip->text());
     registrations_.register_again(pops_, *material_, now);
     attaches_.attach_to(pops_);
@@ -150,7 +150,7 @@ void RelayLink::detect_suspend(Instant now) {
 
 void RelayLink::start_registration_round(RegistrationPreparation::Prepared prepared, Instant now) {
     if (!prepared.material) return handle_fetch_failure(std::move(prepared.material).error(), now);
-    const bool first = state_ != RegistrationState::V4;
+    const bool first = state_ != RegistrationState::Active;
     changed_ |= first;
     unblock();
     material_ = std::make_shared<const AdmissionDocuments>(*std::move(prepared.material));
@@ -171,7 +171,7 @@ void RelayLink::start_registration_round(RegistrationPreparation::Prepared prepa
 /// expire, unless the service has refused this host.
 void RelayLink::handle_fetch_failure(AdmissionBlockReason reason, Instant now) {
     const bool material_valid =
-        state_ == RegistrationState::V4 && material_->expires_at_ms > base::unix_time_ms();
+        state_ == RegistrationState::Active && material_->expires_at_ms > base::unix_time_ms();
     if (!reason.unanswered || !material_valid) return block(std::move(reason), now);
     next_round_ = now + kUnansweredBackoff.after(++failures_);
     if (now - registered_at_ < kRegistrationInterval) return;
@@ -209,7 +209,7 @@ void RelayLink::unblock() {
             "registering\n",
             failures_, reason_->code);
     }
-    state_ = RegistrationState::V4;
+    state_ = RegistrationState::Active;
     attaches_.set_registered(true);
     reason_.reset();
     failures_ = 0;
@@ -235,7 +235,7 @@ HostStatus::Registration RelayLink::registration_status() const {
     }
     switch (state_) {
         case RegistrationState::Starting: status.state = "starting"; break;
-        case RegistrationState::V4: status.state = "v4"; break;
+        case RegistrationState::Active: status.state = "v4"; break;
         case RegistrationState::Blocked: status.state = "blocked"; break;
         case RegistrationState::DiagnosticOff: status.state = "diagnostic_off"; break;
     }

@@ -43,7 +43,7 @@ class RelayLink {
     HostStatus::Registration registration_status() const;
 
  private:
-    enum class RegistrationState { Starting, V4, Blocked, DiagnosticOff };
+    enum class RegistrationState { Starting, Active, Blocked, DiagnosticOff };
 
     Outcome<std::string> on_punch(const ReceivedFrame& received, const PopEntry* pop);
     void follow_nearest(Instant now);
