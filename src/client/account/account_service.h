@@ -9,8 +9,8 @@ namespace quillomar::client {
 /// Returns the HTTP client that all calls share, so that they reuse its connections.
 base::HttpClient& account_http_client();
 
-/// Returns a base URL without spaces around it or "/" at its end. Returns that of the official service if
-/// `text` is blank.
+/// Returns a base URL without spaces around it or "/" at its end. If `text` is blank, returns the URL of the
+/// official service.
 std::string normalize_base_url(std::string_view text);
 
 struct ServiceRequest {
