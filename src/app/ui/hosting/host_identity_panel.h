@@ -4,6 +4,7 @@
 #include "app/ui/controls/common_widgets.h"
 #include "app/ui/controls/copy_button.h"
 #include "app/ui/controls/icon_button.h"
+#include "app/ui/controls/status.h"
 
 namespace quillomar::app {
 
@@ -22,6 +23,8 @@ class HostIdentityPanel : public QWidget {
     Label* const access_state_;
     DisplayIdText* const access_id_;
     CopyIconButton* const copy_access_id_;
+    StatusDot* const password_dot_;
+    Label* const password_state_;
     IconButton* const advanced_;
     Label* const technical_state_;
     CopyableValueRow* const technical_id_;

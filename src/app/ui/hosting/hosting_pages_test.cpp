@@ -320,10 +320,15 @@ TEST_F(HostingPagesTest, ShowTheIdentityWithoutASignIn) {
     EXPECT_EQ(text("identity-access-state"), "—");
     test.click("identity-advanced-toggle");
     EXPECT_EQ(text("identity-technical-state"), "—") << "a computer that was never a host shows no error";
-    test.library.answer_always<call::client_identity_load>(identity());
-    result(test.app.this_computer.load_host_alias());
+    EXPECT_EQ(text("identity-password-state"), "Not enabled");
+
+    set_up_host();
+    write_state("auth",
+                R"({"mode":"permanent_password","one_time_active":0,"password_set":true,"source":"file"})");
+    result(test.app.this_computer.refresh());
     test.process_pending_events();
-    EXPECT_EQ(text("identity-unregistered"), "No access ID yet · register this device again");
+    EXPECT_EQ(text("identity-access-state"), "Sign in to see it");
+    EXPECT_EQ(text("identity-password-state"), "Enabled");
     test.save_screenshots("identity");
     test.click("identity-technical-host-id-copy");
     EXPECT_EQ(copied_text().toStdString(), kHostId);
