@@ -134,12 +134,13 @@ TEST_F(SessionTest, SendsKeyboardAndPointerInput) {
     EXPECT_EQ(window->typed(text.size() + 2), text + "Q7");
 }
 
-TEST_F(SessionTest, SupportsKeysOfBrazilianJapaneseAndKoreanKeyboards) {
+TEST_F(SessionTest, SupportsKeysThatOnlySomeKeyboardsHave) {
     ASSERT_EQ(controller.connect_result, "ok");
     const std::pair<const char*, int> keys[] = {
-        {"0x67", KEY_KPEQUAL}, {"0x85", KEY_KPCOMMA},  {"0x87", KEY_RO},       {"0x88", KEY_KATAKANAHIRAGANA},
-        {"0x89", KEY_YEN},     {"0x8A", KEY_HENKAN},   {"0x8B", KEY_MUHENKAN}, {"0x90", KEY_HANGEUL},
-        {"0x91", KEY_HANJA},   {"0x92", KEY_KATAKANA}, {"0x93", KEY_HIRAGANA}};
+        {"0x7F", KEY_MUTE},     {"0x80", KEY_VOLUMEUP}, {"0x81", KEY_VOLUMEDOWN},       {"0x67", KEY_KPEQUAL},
+        {"0x85", KEY_KPCOMMA},  {"0x87", KEY_RO},       {"0x88", KEY_KATAKANAHIRAGANA}, {"0x89", KEY_YEN},
+        {"0x8A", KEY_HENKAN},   {"0x8B", KEY_MUHENKAN}, {"0x90", KEY_HANGEUL},          {"0x91", KEY_HANJA},
+        {"0x92", KEY_KATAKANA}, {"0x93", KEY_HIRAGANA}};
     std::vector<std::string> expected;
     for (const auto& [usage, kernel_code] : keys) {
         controller.execute(std::string("press ") + usage);

@@ -25,9 +25,11 @@ constexpr std::uint8_t kKeys[] = {
     10, 110, kNone, 81,  // the key next to the left Shift, Menu, Power, keypad equals
 };
 
-/// Keys that only Brazilian, Japanese and Korean keyboards have.
-constexpr std::uint16_t kFirstInternational = 133;
-constexpr std::uint8_t kInternational[] = {
+constexpr std::uint16_t kFirstAdditional = 127;
+constexpr std::uint8_t kAdditional[] = {
+    74, 72, 73,  // Mute, Volume Up, Volume Down
+    kNone, kNone, kNone,
+    // Keys that only Brazilian, Japanese and Korean keyboards have:
     95, kNone, 94,  // keypad comma, unused, the key next to the right Shift
     127, 93, 128, 129,  // Hiragana/Katakana, Yen, Henkan, Muhenkan
     kNone, kNone, kNone, kNone,
@@ -49,8 +51,8 @@ std::optional<std::uint16_t> key_code_for_usage(std::uint16_t usage) {
         code = kModifiers[usage - kFirstModifier];
     } else if (usage >= kFirstKey && usage < kFirstKey + std::size(kKeys)) {
         code = kKeys[usage - kFirstKey];
-    } else if (usage >= kFirstInternational && usage < kFirstInternational + std::size(kInternational)) {
-        code = kInternational[usage - kFirstInternational];
+    } else if (usage >= kFirstAdditional && usage < kFirstAdditional + std::size(kAdditional)) {
+        code = kAdditional[usage - kFirstAdditional];
     }
     return code == kNone ? std::nullopt : std::optional<std::uint16_t>(code);
 }

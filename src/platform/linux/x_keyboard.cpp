@@ -32,7 +32,7 @@ constexpr std::array<std::string_view, 132> kPlaces = [] {
     put(42, {"BKSL", "AB08", "AB10", "AB06", "AB07", "AB09", "TAB", "SPCE", "TLDE", "BKSP", "", "ESC"});
     put(54, {"RWIN", "LWIN", "LFSH", "CAPS", "LALT", "LCTL", "RTSH", "RALT", "RCTL"});
     put(65, {"KPDL", "", "KPMU", "", "KPAD", "", "NMLK"});
-    put(75, {"KPDV", "KPEN", "", "KPSU"});
+    put(72, {"VOL+", "VOL-", "MUTE", "KPDV", "KPEN", "", "KPSU"});
     put(81, {"KPEQ", "KP0", "KP1", "KP2", "KP3", "KP4", "KP5", "KP6", "KP7", "", "KP8", "KP9"});
     put(93, {"AE13", "AB11", "I129"});
     put(96, {"FK05", "FK06", "FK07", "FK03", "FK08", "FK09", "HJCV", "FK11", "HNGL", "PRSC", "", "SCLK", "",
