@@ -119,6 +119,7 @@ TEST_P(ServiceTest, RestartsWhenKilledAndStopsWhenUninstalled) {
 
     RemoteControl controller(value_after("host_id=", daemon_log()), status.at("bind_addr"), key(1));
     EXPECT_EQ(controller.connect_result, "ok");
+    EXPECT_THAT(daemon_log(), HasSubstr("session started with key " + public_key(1)));
     if (bus_) {
         EXPECT_EQ(banners.recv_until(base::monotonic_now() + testing::kTimeout), "Being remotely controlled");
     }

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <variant>
 
+#include "base/hex.h"
 #include "host/link/control_messages.h"
 #include "host/service/auth_audit.h"
 #include "host/session/access_password.h"
@@ -248,6 +249,9 @@ std::expected<AdmittedSession, std::string> admit_controller(HostSocket& listene
         TRY(HandshakeEnd end, run_handshake(plain, hello, *identity, context, expect_session, log));
         if (auto* session = std::get_if<AdmittedSession>(&end)) {
             log.release();
+            const auto key = session->controller.device();
+            fmt::print(stderr, "[daemon] controller {} session started with {}\n", plain.peer.text(),
+                       key ? "key " + base::to_hex(*key) : "a password or a one-time code");
             return std::move(*session);
         }
         hello = std::get<Frame>(std::move(end));
