@@ -25,6 +25,8 @@ constexpr Text kDirectHostAmbiguous{
     u"An address works only while the account has one other computer. Click the computer, or enter its access ID.",
     u"仅当账号下只有一台其他电脑时才能使用地址。请点击该电脑，或输入其访问 ID。",
     u"只有帳號下僅有一台其他電腦時才能使用位址。請點一下該電腦，或輸入其存取 ID。"};
+constexpr Text kThisComputer{u"That is this computer. Enter the access ID of another one.",
+                             u"这是本机。请输入其他电脑的访问 ID。", u"這是本機。請輸入其他電腦的存取 ID。"};
 constexpr Text kSeveralOfThisName{
     u"Several devices are called %1. Choose one in the device list, or enter its access ID.",
     u"有多台设备名为 %1。请在设备列表中选择，或输入其访问 ID。",
@@ -192,6 +194,10 @@ QFuture<ConnectOutcome> Connector::connect_to_host(ConnectRequest request, Reque
             navigator_.show_notice(kDirectHostAmbiguous);
             co_return ConnectOutcome::Stop;
         }
+    }
+    if (known.own_ids.contains(request.target.toStdString())) {  // it would show itself, and its own input
+        navigator_.show_notice(kThisComputer);
+        co_return ConnectOutcome::Stop;
     }
     limiter_.clear_reconnect_history(request.target);
     const auto is_closing = [&] {

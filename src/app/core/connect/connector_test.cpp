@@ -124,6 +124,12 @@ TEST_F(ConnectorTest, RejectsInvalidRequestsWithoutConnecting) {
     EXPECT_EQ(connect("10.0.0.5:21230"), Stop);
     EXPECT_TRUE(notice().starts_with("An address works only while the account has one other computer"));
 
+    connector.known.hosts[0].display_id = "12345678";
+    connector.known.own_ids = {kOffice.toStdString()};
+    EXPECT_EQ(connect("1234 5678"), Stop);
+    EXPECT_EQ(notice(), "That is this computer. Enter the access ID of another one.");
+    connector.known.own_ids = {};
+
     sessions.set_session_cap(1);
     sessions.open_session_tab({.session = 1, .label = "", .target = "elsewhere"});
     EXPECT_EQ(connect(kOffice), Stop);
