@@ -54,7 +54,7 @@ class Helpers {
             auto help = [this] {
                 while (const auto job = jobs_.recv()) (*job)->help();
             };
-            if (auto thread = Thread::start("bands", help)) thread->detach();
+            if (auto thread = Thread::start("quillomar-bands", help)) thread->detach();
         }
     }
     void call(std::shared_ptr<Job> job) { jobs_.send(std::move(job)); }

@@ -6,6 +6,7 @@
 #include "app/core/common/client_library.h"
 #include "app/shell/key_store.h"
 #include "app/ui/session/remote_input_capture.h"
+#include "base/testing/last_threads.h"
 #include "controller.h"
 #include "platform/clipboard.h"
 
@@ -45,6 +46,7 @@ TEST_F(RemoteInputTest, UserInputReachesTheHost) {
     int count = 1;
     char name[] = "app";
     char* arguments[] = {name, nullptr};
+    quillomar::testing::wait_for_last_threads_at_exit();
     qputenv("DBUS_SESSION_BUS_ADDRESS", "disabled:");  // libdbus leaks some memory, which would fail the test
     const QApplication application(count, arguments);
     shell::log_key_protection();  // as in the app; also makes the linker include its key store

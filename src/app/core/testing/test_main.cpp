@@ -7,14 +7,10 @@
 
 int main(int count, char** arguments) {
     testing::InitGoogleTest(&count, arguments);
+    quillomar::testing::wait_for_last_threads_at_exit();
     // The tests must not change the settings of the user who runs them.
     const quillomar::testing::TemporaryFolder home;
     qputenv("HOME", home.path().c_str());
-    int result = 0;
-    {
-        const QCoreApplication app(count, arguments);
-        result = RUN_ALL_TESTS();
-    }
-    quillomar::testing::wait_for_last_threads();
-    return result;
+    const QCoreApplication app(count, arguments);
+    return RUN_ALL_TESTS();
 }
