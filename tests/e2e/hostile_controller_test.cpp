@@ -14,7 +14,7 @@ class MaliciousController {
         client::ConnectParams params;
         params.host_id = host_id;
         params.direct_address = base::SocketAddress::parse(address);
-        params.timeout = 20s;  // a busy host first handles the messages of the previous session
+        params.timeout = testing::kTimeout;  // a busy host first handles the messages of the previous session
         std::ranges::fill(params.device_signing_key.mutable_view(), std::uint8_t{1});
         const transport::DeviceKeySigner signer(params.device_signing_key);
         client::ConnectionAttempt approach{params, signer, connection_id_,

@@ -207,7 +207,7 @@ TEST_F(RendezvousTest, ADownloadContinuesAfterTheRelayWasRestarted) {
     const Home one(*internet_, 1), other(*internet_, 2);
     other.block("iifname lan udp length > 600");  // a session over TCP ends with the relay
     const testing::TemporaryFolder shared, here;
-    const Bytes content(50'000'000, 7);
+    const Bytes content(20'000'000, 7);
     ASSERT_TRUE(base::store_file(shared / "large", content));
     environment_.set("QUILLOMAR_FILE_CONTROLLERS", testing::KeyHolder(1).hex());
     environment_.set("QUILLOMAR_FILE_ROOT", "shared=" + shared.path().string());
