@@ -191,8 +191,8 @@ Outcome<std::string> ClipboardExchange::put_on_clipboard(std::string text) {
     if (!clipboard_) return fail(std::string("this host has no clipboard"));
     if (from_controller_ == digest && clipboard_->change_count() == seen_change_) return {};
     if (!clipboard_->set_text(std::move(text))) return fail(std::string("NSPasteboard setString failed"));
+    // The next poll() recognizes the text by this, unless the user has copied something else by then.
     from_controller_ = digest;
-    seen_change_ = clipboard_->change_count();
     return {};
 }
 

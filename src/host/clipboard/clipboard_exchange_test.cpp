@@ -132,6 +132,13 @@ TEST_F(ClipboardExchangeTest, DoesntReturnTheControllersOwnText) {
     EXPECT_EQ(text_at_controller(), "something else");
 }
 
+TEST_F(ClipboardExchangeTest, SendsTextThatIsCopiedRightAfterTheControllersText) {
+    abilities = kTakesChunks;
+    clipboard->copied_next = "newer";
+    EXPECT_EQ(send_in_chunks(7, "from the controller"), ClipboardAckStatus::Complete);
+    EXPECT_EQ(text_at_controller(), "newer");
+}
+
 TEST_F(ClipboardExchangeTest, ResendsTextThatDidNotArrive) {
     abilities = kTakesChunks;
     clipboard->copy("x");

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <utility>
+
 #include "platform/clipboard.h"
 
 namespace quillomar::testing {
@@ -14,11 +16,13 @@ class FakeClipboard : public platform::Clipboard {
         ++changes_;
     }
     bool refuses = false;
+    std::optional<std::string> copied_next;  ///< text that another program copies right after set_text()
 
     std::int64_t change_count() override { return changes_; }
     std::optional<std::string> text() override { return text_; }
     bool set_text(std::string text) override {
         if (!refuses) copy(std::move(text));
+        if (copied_next) copy(std::exchange(copied_next, std::nullopt));
         return !refuses;
     }
     bool set_secret(std::string text) override {
