@@ -126,6 +126,22 @@ TEST_F(XInput, KeysFollowTheKeyboardLayout) {
     EXPECT_EQ(window.typed(5), "y@@ß");
 }
 
+TEST_F(XInput, KeysFollowTheLayoutOfTheLocalKeyboard) {
+    // Device 7 is Xvfb's local keyboard. The simulated keyboard keeps its layout.
+    ASSERT_EQ(std::system("setxkbmap -layout de -device 7"), 0);
+    tap(kZ);
+    EXPECT_EQ(window.typed(1), "y");
+}
+
+TEST_F(XInput, KeysWithoutMeaningTypeNothing) {
+    constexpr std::uint16_t kBesideRightShift = 94;  // only on some keyboards
+    for (char32_t letter = U'а'; letter <= U'я'; ++letter) ASSERT_TRUE(input.text(letter));
+    input.key(kBesideRightShift, true, 0);
+    input.key(kBesideRightShift, false, 0);
+    tap(kA);
+    EXPECT_EQ(window.typed(65).substr(64), "a");
+}
+
 TEST_F(XInput, HeldKeyRepeatsOnlyOnRequest) {
     for (int i = 0; i < 3; ++i) ASSERT_TRUE(input.key(kA, true, 0));
     std::this_thread::sleep_for(800ms);

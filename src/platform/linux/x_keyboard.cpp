@@ -6,7 +6,9 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <span>
+#include <string>
 #include <string_view>
 #include <thread>
 #include <utility>
@@ -55,19 +57,70 @@ KeySym symbol_of(char32_t character) {
     return character <= 0xFF ? character : 0x01000000 | character;
 }
 
-/// Disables automatic key repeat for the simulated keyboard. The controller sends the repetitions, and a
-/// delayed release would otherwise type many extra characters. The local keyboard is a separate device and
-/// isn't affected.
-void stop_repeating(const XConnection& connection) {
+/// The names of a keyboard layout's components, such as "pc+de+inet(evdev)" for the symbols.
+struct LayoutNames {
+    std::string keycodes, types, compat, symbols;
+    bool operator==(const LayoutNames&) const = default;
+};
+
+LayoutNames layout_of(const XConnection& connection, unsigned keyboard) {
+    XkbDescPtr keys = XkbAllocKeyboard();
+    if (!keys) return {};
+    keys->device_spec = static_cast<unsigned short>(keyboard);
+    LayoutNames layout;
+    if (XkbGetNames(connection.get(), XkbComponentNamesMask, keys) == Success) {
+        const auto text = [&](Atom atom) {
+            char* name = atom == None ? nullptr : XGetAtomName(connection.get(), atom);
+            std::string copy(name ? name : "");
+            if (name) XFree(name);
+            return copy;
+        };
+        layout = {text(keys->names->keycodes), text(keys->names->types), text(keys->names->compat),
+                  text(keys->names->symbols)};
+    }
+    XkbFreeKeyboard(keys, XkbAllComponentsMask, True);
+    return layout;
+}
+
+void set_layout(const XConnection& connection, unsigned keyboard, LayoutNames layout) {
+    if (layout.symbols.empty() || layout == layout_of(connection, keyboard)) return;
+    XkbComponentNamesRec names{.keymap = nullptr,
+                               .keycodes = layout.keycodes.data(),
+                               .types = layout.types.data(),
+                               .compat = layout.compat.data(),
+                               .symbols = layout.symbols.data(),
+                               .geometry = nullptr};
+    XkbDescPtr loaded = XkbGetKeyboardByName(connection.get(), keyboard, &names, XkbGBN_AllComponentsMask,
+                                             XkbGBN_AllComponentsMask & ~XkbGBN_GeometryMask, True);
+    if (loaded) XkbFreeKeyboard(loaded, XkbAllComponentsMask, True);
+}
+
+/// Prepares the keyboard that the server simulates for XTEST. The local keyboards aren't affected.
+///
+/// It gets the layout of the local keyboards, unless these differ from each other. Without a desktop
+/// environment, only the local ones have the layout that is configured for the computer.
+///
+/// Automatic key repeat is disabled. The controller sends the repetitions, and a delayed release would
+/// otherwise type many extra characters.
+void prepare_simulated_keyboard(const XConnection& connection) {
     int count = 0;
     XIDeviceInfo* devices = XIQueryDevice(connection.get(), XIAllDevices, &count);
+    std::optional<unsigned> simulated;
+    std::vector<LayoutNames> local_layouts;
     for (const XIDeviceInfo& device : std::span(devices, static_cast<std::size_t>(count))) {
-        if (device.use == XISlaveKeyboard && std::string_view(device.name).ends_with("XTEST keyboard")) {
-            XkbChangeEnabledControls(connection.get(), static_cast<unsigned>(device.deviceid),
-                                     XkbRepeatKeysMask, 0);
+        if (device.use != XISlaveKeyboard) continue;
+        const auto id = static_cast<unsigned>(device.deviceid);
+        if (std::string_view(device.name).ends_with("XTEST keyboard")) {
+            simulated = id;
+        } else {
+            local_layouts.push_back(layout_of(connection, id));
         }
     }
     if (devices) XIFreeDeviceInfo(devices);
+    if (!simulated) return;
+    const bool differ = std::ranges::adjacent_find(local_layouts, std::not_equal_to()) != local_layouts.end();
+    if (!local_layouts.empty() && !differ) set_layout(connection, *simulated, local_layouts.front());
+    XkbChangeEnabledControls(connection.get(), *simulated, XkbRepeatKeysMask, 0);
 }
 
 }  // namespace
@@ -78,7 +131,7 @@ XKeyboard::XKeyboard(XConnection& connection) : connection_(connection) {
     XkbSelectEvents(connection.get(), XkbUseCoreKbd, XkbMapNotifyMask | XkbNewKeyboardNotifyMask,
                     XkbMapNotifyMask | XkbNewKeyboardNotifyMask);
     number_lock_ = XkbKeysymToModifiers(connection.get(), XK_Num_Lock);
-    stop_repeating(connection);
+    prepare_simulated_keyboard(connection);
 }
 
 XKeyboard::~XKeyboard() {
@@ -94,7 +147,10 @@ bool XKeyboard::key(std::uint16_t key_code, bool down, std::uint8_t modifiers) {
     const XKeymap* keys = keymap();
     if (!keys || key_code >= kPlaces.size() || kPlaces[key_code].empty()) return false;
     const auto key = keys->key_at(kPlaces[key_code]);
-    if (!key) return false;
+    const auto types_other_character = [&](const TemporaryKey& place) {
+        return place.keystroke.key == *key && place.symbol != NoSymbol;
+    };
+    if (!key || (down && std::ranges::any_of(temporary_keys_, types_other_character))) return false;
 
     if (!down) {
         release(*key);
