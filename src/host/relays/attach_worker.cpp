@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <map>
 
+#include "base/rate_limits.h"
 #include "host/relays/attach_reader.h"
 #include "host/relays/attach_setup.h"
 #include "protocol/relay/relay_texts.h"
@@ -18,6 +19,10 @@ using Phase = Snapshot::Phase;
 constexpr Duration kCheckInterval = 250ms;
 constexpr Duration kDelayAfterShortLife = 500ms;
 constexpr Duration kDelayAfterLongLife = 250ms;
+/// Relays reject hosts that aren't registered. After a restart of the relay, that lasts for a moment. If the
+/// host's clock is wrong, it can last for days.
+constexpr std::uint32_t kQuickRetries = 4;
+constexpr base::Backoff kDelayAfterRejections{kDelayAfterShortLife, 20s};
 constexpr Duration kLongLife = 3s;
 constexpr Duration kSpareRetryDelay = 10s;
 constexpr Duration kMinPairingInterval = 2s;
@@ -94,6 +99,10 @@ void AttachWorker::remove_ended(Instant now) {
     if (!current_ || !current_->serving.finished()) return;
     const Duration lived = now - current_->opened;
     const auto outcome = current_->outcome->get();
+    rejections_ = lived >= kLongLife || outcome ? 0 : rejections_ + 1;
+    paused_until_ = now;
+    if (rejections_ > kQuickRetries)
+        paused_until_ += kDelayAfterRejections.after(rejections_ - kQuickRetries + 1);
     if (lived >= kLongLife) {
         context_.materials->on_connection_accepted(pop_.name);
     } else if (!outcome) {
@@ -121,7 +130,15 @@ std::optional<AttachWorker::Reason> AttachWorker::reason_to_open(Instant now) {
         return std::nullopt;
     }
     waiting_logged_ = false;
-    if (!current_) return now >= next_reconnect_ ? std::optional(Reason::NoAttach) : std::nullopt;
+    const auto has_new_material = [&] {
+        return pop_.can("registration_v5") &&
+               context_.materials->material_to_push(pop_.name, now, base::unix_time_ms());
+    };
+    if (!current_) {
+        // The relay requests the material as soon as it has accepted the registration.
+        const bool due = now >= next_reconnect_ && (now >= paused_until_ || has_new_material());
+        return due ? std::optional(Reason::NoAttach) : std::nullopt;
+    }
     if (now < next_spare_) return std::nullopt;
     const Snapshot attach = current_->deadline->snapshot();
     if (attach.in_use) return Reason::SessionOnCurrent;
@@ -129,9 +146,7 @@ std::optional<AttachWorker::Reason> AttachWorker::reason_to_open(Instant now) {
         const bool again = last_paired_ && now - *last_paired_ < kMinPairingInterval;
         return again ? std::nullopt : std::optional(Reason::PairedOnCurrent);
     }
-    const bool has_new_material = pop_.can("registration_v5") &&
-                                  context_.materials->material_to_push(pop_.name, now, base::unix_time_ms());
-    return has_new_material ? std::optional(Reason::FreshMaterial) : std::nullopt;
+    return has_new_material() ? std::optional(Reason::FreshMaterial) : std::nullopt;
 }
 
 /// Closes replaced connections that are no longer needed. If there are too many for a new one, also closes an

@@ -50,6 +50,8 @@ class AttachWorker {
     std::optional<Attach> current_;
     std::vector<Attach> replaced_;
     Instant next_reconnect_, next_spare_;
+    std::uint32_t rejections_ = 0;  ///< consecutive connections that the relay has closed immediately
+    Instant paused_until_;          ///< after many rejections
     std::optional<Instant> last_paired_;
     bool waiting_logged_ = false;
     bool full_logged_ = false;

@@ -123,6 +123,18 @@ TEST_F(AttachWorkerTest, RetriesWithoutFloodingTheLog) {
     EXPECT_EQ(said.find("attach ended region=SG", first + 1), std::string::npos) << said;
 }
 
+TEST_F(AttachWorkerTest, TriesLessOftenWhileTheRelayRejectsTheHost) {
+    workers_.set_registered(true);
+    for (int i = 0; i < 7; ++i) (void)accept_attached();  // closes the connection immediately
+    EXPECT_FALSE(relay_.accept(base::monotonic_now() + 1s));
+
+    AdmissionDocuments fresh({{1, 2, 3}, {}, {}, {4}, {}});
+    fresh.expires_at_ms = base::unix_time_ms() + 60'000;
+    materials_->set(std::make_shared<const AdmissionDocuments>(fresh));
+    materials_->registered("SG");
+    EXPECT_TRUE(relay_.accept(base::monotonic_now() + 1s)) << "the relay has accepted the registration";
+}
+
 TEST_F(AttachWorkerTest, DoesntLogThatTheRelayReplacesAnAttach) {
     ::testing::internal::CaptureStderr();
     workers_.set_registered(true);
