@@ -75,6 +75,7 @@ Outcome<CodecError> H26xEncoder::encode(const platform::CapturedFrame& frame) {
     TRY_DO(picture_.take(frame));
     UnfinishedBlocks& blocks = picture_.unfinished();
     const bool frame_requested = std::exchange(frame_requested_, false);
+    keyframe_requested_ |= library_->needs_keyframe(rate_.thorough());
     const Need need = keyframe_requested_ ? Need::Keyframe : frame_requested ? Need::Frame : Need::Optional;
     auto plan = rate_.plan(times_.next(frame), blocks.take_changes(), need);
     if (!plan) {

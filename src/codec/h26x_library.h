@@ -29,6 +29,8 @@ class H26xLibrary {
     static constexpr std::uint32_t kMaxSlices = 4;
 
     virtual ~H26xLibrary() = default;
+    /// Returns true if the library has to start a new stream before it can work as thoroughly as requested.
+    virtual bool needs_keyframe(bool thorough) const = 0;
     /// Returns the encoded frame, which remains valid until the next call.
     virtual std::expected<ByteView, CodecError> compress(const H26xPicture& picture) = 0;
 };

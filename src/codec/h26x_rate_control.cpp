@@ -18,11 +18,13 @@ constexpr int kQuantizerRange = 10;
 constexpr int kMaxPictureQuantizer = 49;
 /// On a slow network, a frame with a large change may exceed the size limit by this factor.
 constexpr int kLargeFrameFactor = 3;
+/// A band may be this much larger than other frames, because each frame also has costs of its own.
+constexpr int kBandFactor = 2;
 /// Increasing the quantizer by this much halves the size of a picture full of text.
 constexpr int kStepsToHalve = 8;
 /// If the limit of the frame size is at most this (1 Mbit/s), encoding thoroughly takes less time than it
-/// saves when sending.
-constexpr std::uint32_t kThoroughFrameBytes = 12'500;
+/// saves when sending. It ends above the second limit (4 Mbit/s), because changing it can take a keyframe.
+constexpr std::uint32_t kThoroughFrameBytes = 12'500, kMaxThoroughFrameBytes = 50'000;
 constexpr double kSizeTolerance = 1.1;
 /// The settings contain quantizers for libvpx. For the same quality, they must be lower by this much here.
 constexpr int kLibvpxQuantizerOffset = 19;
@@ -45,7 +47,7 @@ void H26xRateControl::set(const EncoderSettings& settings) {
         std::max(max_quantizer_, static_cast<int>(settings.max_quantizer) - kLibvpxQuantizerOffset);
     max_bytes_ =
         settings.max_frame_bytes > 0 ? settings.max_frame_bytes : std::numeric_limits<double>::infinity();
-    thorough_ = max_bytes_ <= kThoroughFrameBytes;
+    thorough_ = max_bytes_ <= (thorough_ ? kMaxThoroughFrameBytes : kThoroughFrameBytes);
 }
 
 int H26xRateControl::affordable_quantizer() const {
@@ -107,11 +109,14 @@ double H26xRateControl::bytes_of_picture(int quantizer) const {
                     static_cast<double>(picture_bytes_) * std::exp2(finer / kStepsToHalve));
 }
 
+/// Estimates how many of these bytes the decoder doesn't have yet.
+double H26xRateControl::bytes_to_sharpen(int quantizer) const {
+    return bytes_of_picture(quantizer) * (1 - std::exp2((quantizer - shown_quantizer_) / 6.0));
+}
+
 H26xRateControl::Band H26xRateControl::next_band(int quantizer) const {
     if (quantizer >= shown_quantizer_) return {};
-    // The share of the bytes that the decoder doesn't have yet.
-    const double missing = 1 - std::exp2((quantizer - shown_quantizer_) / 6.0);
-    const double height = max_bytes_ / (bytes_of_picture(quantizer) * missing);
+    const double height = kBandFactor * max_bytes_ / (bytes_to_sharpen(quantizer) * band_cost_);
     if (height >= 1) return {};
     // Typed text that has already waited for one band must not wait for the next one.
     if (changed_ > 0 && sharpened_last_) return {0, 0, shown_quantizer_};
@@ -134,8 +139,11 @@ void H26xRateControl::encoded(const Plan& plan, std::size_t bytes) {
     }
     if (!plan.band.whole()) {
         sharpened_to_ = plan.band.bottom;
+        const double expected = bytes_to_sharpen(plan.quantizer) * (plan.band.bottom - plan.band.top);
+        band_cost_ = std::clamp(static_cast<double>(bytes) / expected, band_cost_ / 2, band_cost_ * 2);
         if (sharpened_to_ < 1) return;
     }
+    band_cost_ = 1;
     // A small change may stay coarse until the next round of bands, but a new page must not.
     if (plan.quantizer != shown_quantizer_ || !small_change) sharpened_to_ = 0;
     shown_quantizer_ = plan.quantizer;

@@ -54,6 +54,7 @@ class H26xRateControl {
  private:
     int affordable_quantizer() const;
     double bytes_of_picture(int quantizer) const;
+    double bytes_to_sharpen(int quantizer) const;
     Band next_band(int quantizer) const;
 
     std::size_t blocks_;
@@ -71,6 +72,7 @@ class H26xRateControl {
     int shown_quantizer_ = 0;        ///< quantizer of the coarsest part of the picture
     double sharpened_to_ = 0;        ///< bottom of the last sharpened band, as a fraction of the height
     bool sharpened_last_ = false;    ///< the last frame sharpened a band
+    double band_cost_ = 1;           ///< size of the last band, as a multiple of the estimate
     std::size_t picture_bytes_ = 0;  ///< size of the last large change, scaled to the whole picture
     int picture_quantizer_ = 0;
 };

@@ -324,32 +324,60 @@ TEST(H26x, TypingOnASlowNetworkNeedsOnlySmallFramesAndEndsSharp) {
     }
 }
 
-TEST(Libvpx, SharpensANewPageInFewStepsOnASlowNetwork) {
-    constexpr std::size_t kBytesPerSecond = 50'000;
-    EncoderConfig wanted{
-        .width = 1280, .height = 720, .settings = encoder_settings_for(1280, 720, kInitialQualityRatio)};
+/// Returns the settings for a network with 400 kbit/s.
+EncoderConfig for_slow_network(VideoCodec codec) {
+    EncoderConfig wanted{.width = 1280,
+                         .height = 720,
+                         .settings = encoder_settings_for(1280, 720, kInitialQualityRatio),
+                         .codec = codec};
     wanted.settings.target_bitrate_kbps = 280;
+    wanted.settings.full_bitrate_kbps = 440;
     wanted.settings.max_quantizer = 56;
     wanted.settings.max_frame_bytes = 3000;
-    auto encoder = create_encoder(wanted).value();
-    ASSERT_TRUE(encoder->set_rate_control(wanted.settings));
-    auto decoder = create_decoder(VideoCodec::Vp9).value();
-    DesktopScene scene(wanted.width, wanted.height, Activity::FastScrolling);
-    std::uint64_t now_us = 0;
-    const auto show_page = [&] {
-        CapturedFrame frame = scene.next();
-        for (int skipped = 0; skipped < 50; ++skipped) frame = scene.next();
-        const std::uint64_t start = now_us;
-        for (double error = 255; error > 3 && now_us < start + 20'000'000;) {
-            frame.captured_at_us = now_us;
-            const Bytes data = encoded(*encoder, frame).data;
-            if (!data.empty()) error = difference(decoder->decode(data).value().value(), frame);
-            now_us += std::max<std::uint64_t>(60'000, data.size() * 1'000'000 / kBytesPerSecond);
+    return wanted;
+}
+
+TEST(SlowNetwork, NewPageIsSharpSoon) {
+    constexpr std::size_t kBytesPerSecond = 50'000;
+    constexpr std::pair<VideoCodec, double> kMaxSeconds[] = {
+        {VideoCodec::Vp9, 2.6}, {VideoCodec::H264, 1.8}, {VideoCodec::H265, 1.8}};
+    for (const auto& [codec, max_seconds] : kMaxSeconds) {
+        const EncoderConfig wanted = for_slow_network(codec);
+        auto encoder = create_encoder(wanted).value();
+        ASSERT_TRUE(encoder->set_rate_control(wanted.settings));
+        auto decoder = create_decoder(codec).value();
+        DesktopScene scene(wanted.width, wanted.height, Activity::FastScrolling);
+        std::uint64_t now_us = 0;
+        const auto show_page = [&] {
+            CapturedFrame frame = scene.next();
+            for (int skipped = 0; skipped < 50; ++skipped) frame = scene.next();
+            const std::uint64_t start = now_us;
+            for (double error = 255; error > 3 && now_us < start + 20'000'000;) {
+                frame.captured_at_us = now_us;
+                const Bytes data = encoded(*encoder, frame).data;
+                if (!data.empty()) error = difference(decoder->decode(data).value().value(), frame);
+                now_us += std::max<std::uint64_t>(60'000, data.size() * 1'000'000 / kBytesPerSecond);
+            }
+            return static_cast<double>(now_us - start) / 1e6;
+        };
+        show_page();
+        EXPECT_LT(show_page(), max_seconds) << debug_enum_name(codec);
+    }
+}
+
+TEST(SlowNetwork, BandwidthNearALimitDoesntCauseKeyframes) {
+    for (const VideoCodec codec : {VideoCodec::H264, VideoCodec::H265}) {
+        EncoderConfig wanted = for_slow_network(codec);
+        auto encoder = create_encoder(wanted).value();
+        DesktopScene scene(wanted.width, wanted.height, Activity::Typing);
+        int keyframes = 0;
+        for (int i = 0; i < 60; ++i) {
+            wanted.settings.max_frame_bytes = i % 20 < 10 ? 10'000 : 40'000;
+            ASSERT_TRUE(encoder->set_rate_control(wanted.settings));
+            keyframes += encoded(*encoder, scene.next()).keyframe ? 1 : 0;
         }
-        return static_cast<double>(now_us - start) / 1e6;
-    };
-    show_page();
-    EXPECT_LT(show_page(), 2.6) << "seconds";
+        EXPECT_EQ(keyframes, 1) << debug_enum_name(codec);
+    }
 }
 
 TEST(Libvpx, Vp8ShowsStrongEdgesCorrectlyOnASlowNetwork) {

@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "codec/band_picture.h"
 #include "codec/encoder_threads.h"
 
 namespace quillomar::codec {
@@ -14,7 +15,6 @@ namespace {
 
 using namespace codec_error;
 
-constexpr std::uint32_t kSide = UnfinishedBlocks::kSide;
 /// Maximum distance in pixels at which a block is searched for in the previous frame. Scrolling with a wheel
 /// moves text by dozens of pixels per frame.
 constexpr int kSearchRange = 96;
@@ -62,33 +62,33 @@ class X264Library : public H26xLibrary {
     X264Library(const EncoderConfig& config, X264 library)
         : width_(config.width), height_(config.height), library_(std::move(library)) {}
 
+    bool needs_keyframe(bool /*thorough*/) const override { return false; }
     std::expected<ByteView, CodecError> compress(const H26xPicture& picture) override;
 
  private:
     x264_image_t image(std::uint8_t* planes) const;
     void set_thorough(bool thorough);
-    std::uint8_t* frame_with_band(const H26xPicture& picture);
-    void copy_decoded_block(const x264_image_t& to, std::uint32_t x, std::uint32_t y) const;
 
     const std::uint32_t width_;
     const std::uint32_t height_;
     X264 library_;
     std::int64_t next_number_ = 0;
     std::vector<std::uint8_t> constant_;  ///< per block: flags for the library
-    x264_image_t shown_{};                ///< decoded result of the last frame, in the library's memory
-    Bytes band_;
+    ShownPicture shown_{};                ///< in the library's memory
+    BandPicture band_{width_, height_};
     bool thorough_ = false;
 };
 
-/// Enables a larger search, which finds the letters of a new page on the old one. It saves up to half of the
-/// bytes, but takes several times as long.
+/// Enables a larger search, which finds the letters of a new page on the old one, and compares the sizes of
+/// the possible results for each block. It saves up to half of the bytes, but takes several times as long.
 void X264Library::set_thorough(bool thorough) {
     if (thorough == thorough_) return;
     thorough_ = thorough;
     x264_param_t parameters;
     x264_encoder_parameters(library_.get(), &parameters);
     parameters.analyse.i_me_range = thorough ? kThoroughSearchRange : kSearchRange;
-    parameters.analyse.i_subpel_refine = thorough ? 3 : 1;
+    parameters.analyse.i_subpel_refine = thorough ? 6 : 1;
+    parameters.analyse.i_trellis = thorough ? 2 : 0;
     parameters.analyse.inter ^= X264_ANALYSE_PSUB16x16;
     x264_encoder_reconfig(library_.get(), &parameters);
 }
@@ -102,52 +102,13 @@ x264_image_t X264Library::image(std::uint8_t* planes) const {
             .plane = {planes, planes + pixels, planes + pixels * 5 / 4}};
 }
 
-/// Returns the video frame with the band that is sharpened and everything that has changed. The rest is
-/// copied from the decoder's current picture, so that there is nothing to encode. Blocks that extend beyond
-/// the frame are always sharpened: the library pads them with pixels that differ from those in the decoder,
-/// which would change the colours of the whole block with each frame.
-std::uint8_t* X264Library::frame_with_band(const H26xPicture& picture) {
-    band_.assign(picture.planes, picture.planes + std::size_t{width_} * height_ * 3 / 2);
-    const x264_image_t band = image(band_.data());
-    const auto top = static_cast<std::uint32_t>(picture.plan.band.top * height_);
-    const auto bottom = static_cast<std::uint32_t>(picture.plan.band.bottom * height_);
-    const std::uint8_t* changed = picture.changed.map();
-    for (std::uint32_t y = 0; y < height_; y += kSide) {
-        const bool sharpened = (y + kSide > top && y < bottom) || y + kSide > height_;
-        for (std::uint32_t x = 0; x < width_; x += kSide) {
-            if (*changed++ == 0 && !sharpened && x + kSide <= width_) copy_decoded_block(band, x, y);
-        }
-    }
-    return band_.data();
-}
-
-/// Copies one block from the decoder's current picture. The library stores U and V samples alternately.
-void X264Library::copy_decoded_block(const x264_image_t& to, std::uint32_t x, std::uint32_t y) const {
-    const auto at = [](const x264_image_t& image, int plane, std::size_t column, std::size_t row) {
-        return image.plane[plane] + image.i_stride[plane] * row + column;
-    };
-    const std::size_t width = std::min(kSide, width_ - x), height = std::min(kSide, height_ - y);
-    for (std::size_t row = 0; row < height; ++row) {
-        std::copy_n(at(shown_, 0, x, y + row), width, at(to, 0, x, y + row));
-    }
-    for (std::size_t row = 0; row < height / 2; ++row) {
-        const std::uint8_t* colours = at(shown_, 1, x, y / 2 + row);
-        std::uint8_t* u = at(to, 1, x / 2, y / 2 + row);
-        std::uint8_t* v = at(to, 2, x / 2, y / 2 + row);
-        for (std::size_t i = 0; i < width / 2; ++i) {
-            u[i] = colours[2 * i];
-            v[i] = colours[2 * i + 1];
-        }
-    }
-}
-
 std::expected<ByteView, CodecError> X264Library::compress(const H26xPicture& picture) {
     x264_picture_t input, output;
     x264_picture_init(&input);
     input.i_type = picture.keyframe ? X264_TYPE_IDR : X264_TYPE_AUTO;
     input.i_qpplus1 = picture.plan.quantizer + 1;
     input.i_pts = next_number_++;
-    input.img = image(picture.plan.band.whole() ? picture.planes : frame_with_band(picture));
+    input.img = image(picture.plan.band.whole() ? picture.planes : band_.draw(picture, shown_));
     // The library skips blocks that are marked as constant if any earlier frame had an equally fine
     // quantizer, even if that frame left them coarse. So they aren't marked while there is something to
     // sharpen.
@@ -163,7 +124,10 @@ std::expected<ByteView, CodecError> X264Library::compress(const H26xPicture& pic
     int count = 0;
     const int size = x264_encoder_encode(library_.get(), &units, &count, &input, &output);
     if (size <= 0) return fail(EncodeFailed{fmt::format("x264_encoder_encode returned {}", size)});
-    shown_ = output.img;
+    const x264_image_t& decoded = output.img;
+    shown_ = {.planes = {decoded.plane[0], decoded.plane[1], decoded.plane[1] + 1},
+              .strides = {decoded.i_stride[0], decoded.i_stride[1], decoded.i_stride[1]},
+              .colour_step = 2};
     return ByteView(units->p_payload, static_cast<std::size_t>(size));  // the units are contiguous in memory
 }
 
