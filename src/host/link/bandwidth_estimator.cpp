@@ -176,19 +176,28 @@ std::uint64_t BandwidthEstimator::pace() const {
     return std::min(static_cast<std::uint64_t>(speed), kMaxPace);
 }
 
-std::uint64_t BandwidthEstimator::available_bytes(std::uint64_t sent_bytes, Instant now) const {
-    if (probes_.back().id == 0) return kInitialBytesInFlight;  // no probe has been sent yet
-    const std::uint64_t capacity = bytes_in(bytes_per_second_, min_round_trip() + kMaxQueueDelay);
-    const std::uint64_t delivered = last_answered_.sent_bytes - first_bytes_;
-    const std::uint64_t max_in_flight =
-        std::clamp(capacity, kMinBytesInFlight, std::max(delivered, kInitialBytesInFlight));
+std::uint64_t BandwidthEstimator::in_flight(std::uint64_t sent_bytes, Instant now) const {
     // Data that has been unanswered for this long is no longer in flight.
     std::uint64_t delivered_or_lost = last_answered_.sent_bytes;
     for (const Probe& probe : probes_) {
         if (now - probe.sent_at >= kLostAfter + min_round_trip())
             delivered_or_lost = std::max(delivered_or_lost, probe.sent_bytes);
     }
-    return max_in_flight - std::min(max_in_flight, sent_bytes - std::min(sent_bytes, delivered_or_lost));
+    return sent_bytes - std::min(sent_bytes, delivered_or_lost);
+}
+
+bool BandwidthEstimator::measuring(std::uint64_t sent_bytes, Instant now) const {
+    const bool probed = probes_.back().id != 0;
+    return !known_ && probed && in_flight(sent_bytes, now) >= kMinBytesInFlight;
+}
+
+std::uint64_t BandwidthEstimator::available_bytes(std::uint64_t sent_bytes, Instant now) const {
+    if (probes_.back().id == 0) return kInitialBytesInFlight;  // no probe has been sent yet
+    const std::uint64_t capacity = bytes_in(bytes_per_second_, min_round_trip() + kMaxQueueDelay);
+    const std::uint64_t delivered = last_answered_.sent_bytes - first_bytes_;
+    const std::uint64_t max_in_flight =
+        std::clamp(capacity, kMinBytesInFlight, std::max(delivered, kInitialBytesInFlight));
+    return max_in_flight - std::min(max_in_flight, in_flight(sent_bytes, now));
 }
 
 Duration BandwidthEstimator::min_round_trip() const {

@@ -58,6 +58,8 @@ class BandwidthEstimator {
     bool is_new(Instant now) const { return now - started_at_ < 1s + min_round_trip(); }
     /// Returns how many more bytes can be sent now without queueing for long.
     std::uint64_t available_bytes(std::uint64_t sent_bytes, Instant now) const;
+    /// Returns true if the bandwidth isn't known yet, but enough was sent that the next answer will tell.
+    bool measuring(std::uint64_t sent_bytes, Instant now) const;
 
     /// Returns the round trip time without queueing delay.
     Duration min_round_trip() const;
@@ -93,6 +95,7 @@ class BandwidthEstimator {
         Duration round_trip = Duration::max();
     };
 
+    std::uint64_t in_flight(std::uint64_t sent_bytes, Instant now) const;
     void record_round_trip(Duration round_trip, Instant now);
     void record_loss(std::uint32_t permille, std::uint64_t bytes, Instant now);
     void update_estimate(const Probe& probe);

@@ -33,7 +33,9 @@ bool EgressBudget::take(std::size_t bytes, Instant now) {
 
 Duration VideoSender::time_until_next_frame(const BandwidthEstimator& bandwidth, Instant now) const {
     const std::uint64_t queued = pacer_->queued_bytes();
-    if (bandwidth.available_bytes(sent_bytes(), now) == 0) return kRetryInterval;
+    // A second frame before the bandwidth is known could occupy a slow network for seconds.
+    if (bandwidth.available_bytes(sent_bytes(), now) == 0 || bandwidth.measuring(sent_bytes(), now))
+        return kRetryInterval;
     const Duration to_send(queued * 1'000'000'000 / bandwidth.bytes_per_second());
     return std::max(to_send - kEncodingTime, Duration::zero());
 }
