@@ -6,7 +6,9 @@
 #include <array>
 #include <random>
 
+#include "client/audio/sample_buffer.h"
 #include "client/video/codec_choice.h"
+#include "codec/colour.h"
 #include "fault_injection_proxy.h"
 #include "platform/testing/test_window.h"
 #include "screen.h"
@@ -139,11 +141,25 @@ double worst_blur(const Picture& page, const Bytes& shown) {
 }
 constexpr double kReadable = 0.5;  // all letters can be distinguished
 
+/// Returns the page with its colours at half resolution, like in every video frame. Coloured letters are
+/// paler there even on the fastest network.
+Picture with_colours_of_video(const Picture& page) {
+    const auto [width, height, bgra] = page;
+    Bytes planes(codec::i420_size(width, height));
+    codec::bgra_to_i420(bgra.data(), width, height, {0, 0, width, height}, planes.data());
+    const std::uint8_t* u = planes.data() + std::size_t{width} * height;
+    const std::uint8_t* v = u + std::size_t{width} * height / 4;
+    Picture result{width, height, Bytes(bgra.size())};
+    codec::planes_to_bgra({planes.data(), u, v, width, width / 2, width / 2, width, height, false},
+                          result.bgra.data());
+    return result;
+}
+
 /// The measurements for one page.
 struct Seen {
     std::optional<double> readable_s;
-    std::array<double, kMeasuringTimes.size()>
-        errors{};  ///< worst_difference() at the times in kMeasuringTimes
+    /// worst_difference() from the page with the colours of video, at the times in kMeasuringTimes
+    std::array<double, kMeasuringTimes.size()> errors{};
 };
 
 class PageViewer {
@@ -152,7 +168,10 @@ class PageViewer {
         : viewer_(session, [this](const client::VideoFrame& frame) { look(frame.picture); }) {}
 
     void expect(Picture page) {
-        state_.change([&](State& state) { state = {std::move(page), base::monotonic_now(), {}, 255}; });
+        Picture sharpest = with_colours_of_video(page);
+        state_.change([&](State& state) {
+            state = {std::move(page), std::move(sharpest), base::monotonic_now(), {}, 255};
+        });
     }
     Seen watch() {
         Seen seen;
@@ -170,6 +189,7 @@ class PageViewer {
  private:
     struct State {
         Picture page;
+        Picture sharpest;  ///< the best possible video frame
         Instant shown_at{};
         std::optional<double> readable_s;
         double error = 255;
@@ -178,7 +198,7 @@ class PageViewer {
     void look(const codec::DecodedFrame& frame) {
         state_.change([&](State& state) {
             const Picture shown{frame.width, frame.height, *frame.bgra};
-            state.error = worst_difference(state.page, shown);
+            state.error = worst_difference(state.sharpest, shown);
             if (state.readable_s || shown.bgra.size() != state.page.bgra.size()) return;
             if (worst_blur(state.page, shown.bgra) >= kReadable) return;
             state.readable_s = std::chrono::duration<double>(base::monotonic_now() - state.shown_at).count();
@@ -197,6 +217,8 @@ void print_dense_pages(const BenchHost& host, std::string_view only) {
         "\nA page full of small text: seconds until it is readable, and the worst error after 5, 10 and "
         "20 s (above 10 is visible)\n");
     fmt::print(kRow, "", "first", "page turn", "", "", "", "scrolling", "", "", "");
+    // Otherwise the host would record what the controller plays, because they share a sound server.
+    client::set_muted(true);
     const auto [width, height] = host.display;
     for (const VideoCodec codec : kCodecs) {
         for (const std::uint32_t kbps : kSpeeds_kbps) {
@@ -230,6 +252,7 @@ void print_dense_pages(const BenchHost& host, std::string_view only) {
         }
     }
     client::set_codec_preference(std::nullopt);
+    client::set_muted(false);
 }
 
 }  // namespace quillomar::e2e
