@@ -99,7 +99,9 @@ void AttachWorker::remove_ended(Instant now) {
     if (!current_ || !current_->serving.finished()) return;
     const Duration lived = now - current_->opened;
     const auto outcome = current_->outcome->get();
-    rejections_ = lived >= kLongLife || outcome ? 0 : rejections_ + 1;
+    // If a controller has used the connection, the relay had accepted it.
+    const bool rejected = lived < kLongLife && !outcome && !current_->deadline->snapshot().paired_at;
+    rejections_ = rejected ? rejections_ + 1 : 0;
     paused_until_ = now;
     if (rejections_ > kQuickRetries)
         paused_until_ += kDelayAfterRejections.after(rejections_ - kQuickRetries + 1);

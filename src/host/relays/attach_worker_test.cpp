@@ -135,6 +135,18 @@ TEST_F(AttachWorkerTest, TriesLessOftenWhileTheRelayRejectsTheHost) {
     EXPECT_TRUE(relay_.accept(base::monotonic_now() + 1s)) << "the relay has accepted the registration";
 }
 
+TEST_F(AttachWorkerTest, StaysReachableIfControllersLeaveImmediately) {
+    workers_.set_registered(true);
+    for (int i = 0; i < 7; ++i) {
+        Leg leg = accept_attached();
+        Frame hello;
+        hello.connection_id = connection_id_;
+        hello.payload_type = PayloadType::HsClientHello;
+        EXPECT_TRUE(leg.frames.send_frame(hello));
+    }
+    EXPECT_TRUE(relay_.accept(base::monotonic_now() + 1s));
+}
+
 TEST_F(AttachWorkerTest, DoesntLogThatTheRelayReplacesAnAttach) {
     ::testing::internal::CaptureStderr();
     workers_.set_registered(true);
