@@ -142,6 +142,20 @@ TEST_F(XInput, KeysWithoutMeaningTypeNothing) {
     EXPECT_EQ(window.typed(65).substr(64), "a");
 }
 
+TEST_F(XInput, KeysWorkAfterAChangeOfTheLayout) {
+    constexpr std::uint16_t kSlash = 94;  // only on Brazilian keyboards
+    {
+        XInputPoster session;
+        for (char32_t letter = U'а'; letter <= U'я'; ++letter) ASSERT_TRUE(session.text(letter));
+        EXPECT_EQ(window.typed(64).size(), 64u);
+        ASSERT_EQ(std::system("setxkbmap -layout br"), 0);
+        EXPECT_TRUE(session.key(kSlash, true, 0));
+        EXPECT_TRUE(session.key(kSlash, false, 0));
+    }
+    tap(kSlash);
+    EXPECT_EQ(window.typed(66).substr(64), "//");
+}
+
 TEST_F(XInput, HeldKeyRepeatsOnlyOnRequest) {
     for (int i = 0; i < 3; ++i) ASSERT_TRUE(input.key(kA, true, 0));
     std::this_thread::sleep_for(800ms);

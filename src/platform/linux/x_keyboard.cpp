@@ -137,6 +137,7 @@ XKeyboard::XKeyboard(XConnection& connection) : connection_(connection) {
 XKeyboard::~XKeyboard() {
     if (temporary_keys_.empty()) return;
     std::this_thread::sleep_until(temporary_keys_.back().last_used + kRemapDelay);
+    (void)keymap();  // otherwise keys of a new layout could lose their meaning
     for (TemporaryKey& place : temporary_keys_) {
         if (std::exchange(place.symbol, NoSymbol) != NoSymbol) remap_key(place.keystroke.key);
     }
@@ -205,8 +206,15 @@ const XKeymap* XKeyboard::keymap() {
         XNextEvent(connection_.get(), &event);
         if (event.type == keymap_events_) keymap_.reset();
     }
-    if (!keymap_) keymap_ = XKeymap::read(connection_);
-    return keymap_ ? &*keymap_ : nullptr;
+    if (keymap_) return &*keymap_;
+    keymap_ = XKeymap::read(connection_);
+    if (!keymap_) return nullptr;
+    // If another program has loaded a new layout, the layout may use the keys, and they are no longer ours.
+    const auto is_lost = [&](const TemporaryKey& place) {
+        return place.symbol != NoSymbol && !keymap_->has_symbol(place.keystroke.key, place.symbol);
+    };
+    if (std::ranges::any_of(temporary_keys_, is_lost)) temporary_keys_.clear();
+    return &*keymap_;
 }
 
 XkbStateRec XKeyboard::state() {

@@ -60,11 +60,18 @@ std::optional<XKeystroke> XKeymap::keystroke_for(KeySym symbol, unsigned layout)
     return best;
 }
 
+std::span<const KeySym> XKeymap::symbols_of(int key) const {
+    return {XkbKeySymsPtr(keys_, key), static_cast<std::size_t>(XkbKeyNumSyms(keys_, key))};
+}
+
+bool XKeymap::has_symbol(KeyCode key, KeySym symbol) const {
+    return std::ranges::find(symbols_of(key), symbol) != symbols_of(key).end();
+}
+
 std::vector<KeyCode> XKeymap::spare_keys() const {
     std::vector<KeyCode> spare;
     for (int key = keys_->min_key_code + 1; key <= keys_->max_key_code; ++key) {
-        const std::span symbols(XkbKeySymsPtr(keys_, key),
-                                static_cast<std::size_t>(XkbKeyNumSyms(keys_, key)));
+        const auto symbols = symbols_of(key);
         const bool unused = std::ranges::all_of(symbols, [](KeySym symbol) { return symbol == NoSymbol; });
         if (unused || (symbols.size() == 2 && is_left_over(symbols[0], symbols[1]))) {
             spare.push_back(static_cast<KeyCode>(key));

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -27,6 +28,8 @@ class XKeymap {
     std::optional<KeyCode> key_at(std::string_view place) const;
     /// Returns how to type a symbol with the active layout.
     std::optional<XKeystroke> keystroke_for(KeySym symbol, unsigned layout) const;
+    /// Returns true if the key has this symbol, with any modifiers and in any layout.
+    bool has_symbol(KeyCode key, KeySym symbol) const;
     /// Returns the keys that no layout uses.
     std::vector<KeyCode> spare_keys() const;
 
@@ -35,6 +38,7 @@ class XKeymap {
         void operator()(XkbDescPtr keys) const { XkbFreeKeyboard(keys, XkbAllComponentsMask, True); }
     };
     explicit XKeymap(XkbDescPtr keys) : keys_(keys) {}
+    std::span<const KeySym> symbols_of(int key) const;
 
     std::unique_ptr<XkbDescRec, Freed> keys_;
 };
