@@ -208,8 +208,6 @@ void reassemble(ByteView input) {
     }
 }
 
-}  // namespace
-
 /// Checks that all parts of a video frame are within the frame.
 void read_video_frame(ByteView input) {
     for (const VideoCodec codec : {VideoCodec::H264, VideoCodec::H265}) {
@@ -217,6 +215,8 @@ void read_video_frame(ByteView input) {
         if (codec::slices_to_avcc(unit.slices).size() > 2 * input.size()) std::abort();
     }
 }
+
+}  // namespace
 
 /// Passes the input to every decoder for data from untrusted peers.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
