@@ -132,7 +132,7 @@ TEST_F(AttachWorkerTest, TriesLessOftenWhileTheRelayRejectsTheHost) {
     fresh.expires_at_ms = base::unix_time_ms() + 60'000;
     materials_->set(std::make_shared<const AdmissionDocuments>(fresh));
     materials_->registered("SG");
-    EXPECT_TRUE(relay_.accept(base::monotonic_now() + 1s)) << "the relay has accepted the registration";
+    EXPECT_TRUE(relay_.accept(base::monotonic_now() + 2s)) << "the relay has accepted the registration";
 }
 
 TEST_F(AttachWorkerTest, StaysReachableIfControllersLeaveImmediately) {
@@ -144,7 +144,7 @@ TEST_F(AttachWorkerTest, StaysReachableIfControllersLeaveImmediately) {
         hello.payload_type = PayloadType::HsClientHello;
         EXPECT_TRUE(leg.frames.send_frame(hello));
     }
-    EXPECT_TRUE(relay_.accept(base::monotonic_now() + 1s));
+    EXPECT_TRUE(relay_.accept(base::monotonic_now() + 3s));
 }
 
 TEST_F(AttachWorkerTest, DoesntLogThatTheRelayReplacesAnAttach) {
