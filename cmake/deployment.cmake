@@ -8,7 +8,7 @@ set(QUILLOMAR_SNAPSHOT_VERIFICATION_KEYS "" CACHE STRING
 
 # Otherwise the mistake is only noticed by users: with plain http they can't sign in, and with a slash at the end the app
 # doesn't find their login again after a restart.
-if(NOT QUILLOMAR_ACCOUNT_ORIGIN MATCHES "^(https://[^/]+|http://(localhost|127[.0-9]+)(:[0-9]+)?)$")
+if(NOT QUILLOMAR_ACCOUNT_ORIGIN MATCHES "^(https://[^/]+|http://(localhost|127[.0-9]+|\\[::1])(:[0-9]+)?)$")
   message(FATAL_ERROR "QUILLOMAR_ACCOUNT_ORIGIN must be https:// and a host name, without a path or a slash at the end: "
                       "${QUILLOMAR_ACCOUNT_ORIGIN}")
 endif()
