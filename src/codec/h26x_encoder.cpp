@@ -75,9 +75,11 @@ Outcome<CodecError> H26xEncoder::encode(const platform::CapturedFrame& frame) {
     TRY_DO(picture_.take(frame));
     UnfinishedBlocks& blocks = picture_.unfinished();
     const bool frame_requested = std::exchange(frame_requested_, false);
-    keyframe_requested_ |= library_->needs_keyframe(rate_.thorough());
+    const std::size_t changed_blocks = blocks.take_changes();
+    keyframe_requested_ |=
+        library_->needs_keyframe(rate_.thorough()) && rate_.can_afford_keyframe(changed_blocks);
     const Need need = keyframe_requested_ ? Need::Keyframe : frame_requested ? Need::Frame : Need::Optional;
-    auto plan = rate_.plan(times_.next(frame), blocks.take_changes(), need);
+    auto plan = rate_.plan(times_.next(frame), changed_blocks, need);
     if (!plan) {
         pending_ = EncodedFrame{.data = {}, .captured_at_us = frame.captured_at_us};
         return {};

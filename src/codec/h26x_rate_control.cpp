@@ -93,6 +93,10 @@ std::optional<H26xRateControl::Plan> H26xRateControl::plan(std::int64_t now_ms, 
     return Plan{quantizer, quantizer < shown_quantizer_, band};
 }
 
+bool H26xRateControl::can_afford_keyframe(std::size_t changed_blocks) const {
+    return !thorough_ || kLargeChange * changed_blocks > blocks_ || shown_quantizer_ >= kMaxPictureQuantizer;
+}
+
 std::optional<H26xRateControl::Plan> H26xRateControl::plan_again(const Plan& plan, std::size_t bytes) const {
     const double too_large = static_cast<double>(bytes) / max_bytes_;
     if (!keyframe_ || too_large < kSizeTolerance || plan.quantizer >= kMaxPictureQuantizer)

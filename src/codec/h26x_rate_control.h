@@ -48,6 +48,9 @@ class H26xRateControl {
     std::optional<Plan> plan_again(const Plan& plan, std::size_t bytes) const;
     /// Returns true on a slow network, where it pays to spend more processor time in order to save bytes.
     bool thorough() const { return thorough_; }
+    /// Returns false if a keyframe could make the picture coarser than it is, as on a slow network.
+    /// `changed_blocks` is the number of blocks that differ from the previous frame.
+    bool can_afford_keyframe(std::size_t changed_blocks) const;
     /// Records the size of the frame that was encoded with this plan.
     void encoded(const Plan& plan, std::size_t bytes);
 

@@ -365,6 +365,29 @@ TEST(SlowNetwork, NewPageIsSharpSoon) {
     }
 }
 
+TEST(SlowNetwork, SharpPageStaysSharpWhenTheNetworkBecomesSlow) {
+    for (const VideoCodec codec : {VideoCodec::H264, VideoCodec::H265}) {
+        const EncoderConfig slow = for_slow_network(codec);
+        EncoderConfig fast = slow;
+        fast.settings = encoder_settings_for(fast.width, fast.height, kInitialQualityRatio);
+        auto encoder = create_encoder(fast).value();
+        auto decoder = create_decoder(codec).value();
+        DesktopScene scene(fast.width, fast.height, Activity::Typing);
+        double worst = 0;
+        for (int i = 0; i < 60; ++i) {
+            if (i == 30) {
+                ASSERT_TRUE(encoder->set_rate_control(slow.settings));
+            }
+            const CapturedFrame frame = scene.next();
+            const Bytes data = encoded(*encoder, frame).data;
+            if (data.empty()) continue;
+            const DecodedFrame shown = decoder->decode(data).value().value();
+            if (i >= 30) worst = std::max(worst, difference(shown, frame));
+        }
+        EXPECT_LT(worst, 3) << debug_enum_name(codec);
+    }
+}
+
 TEST(SlowNetwork, BandwidthNearALimitDoesntCauseKeyframes) {
     for (const VideoCodec codec : {VideoCodec::H264, VideoCodec::H265}) {
         EncoderConfig wanted = for_slow_network(codec);
