@@ -18,8 +18,6 @@ constexpr int kQuantizerRange = 10;
 constexpr int kMaxPictureQuantizer = 49;
 /// On a slow network, a frame with a large change may exceed the size limit by this factor.
 constexpr int kLargeFrameFactor = 3;
-/// A band may be this much larger than other frames, because each frame also has costs of its own.
-constexpr int kBandFactor = 2;
 /// Increasing the quantizer by this much halves the size of a picture full of text.
 constexpr int kStepsToHalve = 8;
 /// If the limit of the frame size is at most this (1 Mbit/s), encoding thoroughly takes less time than it
@@ -120,7 +118,7 @@ double H26xRateControl::bytes_to_sharpen(int quantizer) const {
 
 H26xRateControl::Band H26xRateControl::next_band(int quantizer) const {
     if (quantizer >= shown_quantizer_) return {};
-    const double height = kBandFactor * max_bytes_ / (bytes_to_sharpen(quantizer) * band_cost_);
+    const double height = max_bytes_ / (bytes_to_sharpen(quantizer) * band_cost_);
     if (height >= 1) return {};
     // Typed text that has already waited for one band must not wait for the next one.
     if (changed_ > 0 && sharpened_last_) return {0, 0, shown_quantizer_};
