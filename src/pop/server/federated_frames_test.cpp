@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "base/testing/loopback.h"
+#include "pop/testing/relay_state.h"
 
 namespace quillomar::pop {
 namespace {
@@ -25,8 +25,8 @@ class FederatedFramesTest : public ::testing::Test {
     static constexpr std::uint64_t kConnection = 7;
 
     FederatedFramesTest() {
-        federation.record.pop_region = "HK";
-        federation.record.relay_addr = home.local_address().value();
+        relay.federation.record.pop_region = "HK";
+        relay.federation.record.relay_addr = home.local_address().value();
     }
 
     static base::UdpSocket client_at(std::uint8_t number) {
@@ -56,7 +56,7 @@ class FederatedFramesTest : public ::testing::Test {
     bool carries(const Bytes& datagram, const base::UdpSocket& from, const base::UdpSocket& to) {
         frames.handle(RelayedFrame::read(datagram).value(), from.local_address().value(), now);
         const Bytes last = {0};
-        EXPECT_TRUE(relay_socket.send_to(last, to.local_address().value()));
+        EXPECT_TRUE(relay.socket.send_to(last, to.local_address().value()));
         const Bytes received = receive(to);
         if (received == last) return false;
         EXPECT_EQ(receive(to), last);
@@ -68,22 +68,12 @@ class FederatedFramesTest : public ::testing::Test {
         return buffer;
     }
 
-    const base::UdpSocket home = testing::loopback_socket(), relay_socket = testing::loopback_socket();
+    const base::UdpSocket home = testing::loopback_socket();
     const base::UdpSocket client = client_at(2), unknown_peer = client_at(3);
     Instant now = Instant() + 1h;
 
-    ServeSettings settings;
-    base::Guarded<RelayTable> relay{RelayTable(1)};
-    HostBindings bindings;
-    ClientGrants grants;
-    TcpRelay tcp;
-    RemoteHostFederation federation;
-    PushedMaterials materials;
-    Admission admission;
-    Reporter reporter;
-    const ControlContext context{settings, relay_socket, relay,     bindings,  grants,
-                                 tcp,      federation,   materials, admission, reporter};
-    FederatedFrames frames{context};
+    testing::RelayState<RemoteHostFederation> relay;
+    FederatedFrames frames{relay.context};
 };
 
 TEST_F(FederatedFramesTest, ClientHelloOpensTheRouteToTheHomeRelayAndBack) {
@@ -113,10 +103,10 @@ TEST_F(FederatedFramesTest, SessionContinuesAfterARestart) {
 TEST_F(FederatedFramesTest, TunnelTakesPrecedenceOverUdp) {
     EXPECT_TRUE(carries(hello(1), client, home));
     EXPECT_TRUE(carries(host_hello(1), home, client));
-    federation.tunnel = true;
+    relay.federation.tunnel = true;
     EXPECT_FALSE(carries(hello(1), client, home));
     EXPECT_FALSE(carries(encrypted(PayloadType::VideoChunk), home, client));
-    federation.tunnel = false;
+    relay.federation.tunnel = false;
     EXPECT_FALSE(carries(encrypted(PayloadType::VideoChunk), home, client)) << "the route is gone";
 }
 

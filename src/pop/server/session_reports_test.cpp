@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "base/testing/loopback.h"
 #include "pop/testing/fake_host.h"
+#include "pop/testing/relay_state.h"
 #include "protocol/handshake/handshake_records.h"
 
 namespace quillomar::pop {
@@ -24,13 +24,13 @@ class SessionReportsTest : public ::testing::Test {
         frame.payload_type = type;
         frame.payload = std::move(payload);
         const Bytes datagram = frame.encode().value();
-        relay_.change([&](RelayTable& relay) {
+        relay_.table.change([&](RelayTable& relay) {
             relay.route(RelayedFrame::read(datagram).value(), source, false, now_);
         });
     }
     void connect() {
-        bindings_.bind(host_.connection_id, host_.key, TrustedControllers{});
-        relay_.change([&](RelayTable& relay) { relay.enter_host(host_.connection_id, kHost, now_); });
+        relay_.bindings.bind(host_.connection_id, host_.key, TrustedControllers{});
+        relay_.table.change([&](RelayTable& relay) { relay.enter_host(host_.connection_id, kHost, now_); });
         const protocol::CandidateNonce nonce{1};
         send(kClient, protocol::PayloadType::HsClientHello,
              protocol::build_client_hello_v3(nonce, {}, {}, {}).value());
@@ -44,37 +44,26 @@ class SessionReportsTest : public ::testing::Test {
     const testing::FakeHost host_{1};
     Instant now_ = Instant() + 1h;
 
-    ServeSettings settings_;
-    const base::UdpSocket socket_ = testing::loopback_socket();
-    base::Guarded<RelayTable> relay_{RelayTable(10)};
-    HostBindings bindings_;
-    ClientGrants grants_;
-    TcpRelay tcp_;
-    Federation federation_;
-    PushedMaterials materials_;
-    Admission admission_;
-    Recorder reporter_;
+    testing::RelayState<Federation, Recorder> relay_;
     TcpCounters tcp_counters_;
     TrafficCounters traffic_;
-    const ControlContext context_{settings_, socket_,     relay_,     bindings_,  grants_,
-                                  tcp_,      federation_, materials_, admission_, reporter_};
-    SessionReports reports_{context_, tcp_counters_, traffic_, now_};
+    SessionReports reports_{relay_.context, tcp_counters_, traffic_, now_};
 };
 
 TEST_F(SessionReportsTest, SessionIsReportedFromItsFirstToItsLastByte) {
     connect();
     reports_.report(now_);
-    ASSERT_EQ(reporter_.reports.size(), 1u);
-    const ReportedSession opened = std::get<SessionOpened>(reporter_.reports[0]).session;
+    ASSERT_EQ(relay_.reporter.reports.size(), 1u);
+    const ReportedSession opened = std::get<SessionOpened>(relay_.reporter.reports[0]).session;
     EXPECT_EQ(opened.host_id, host_.id);
     EXPECT_EQ(opened.client_addr, kClient);
     EXPECT_EQ(opened.host_addr, kHost);
 
     send(kClient, protocol::PayloadType::InputEvent, Bytes(42));
-    relay_.change([](RelayTable& relay) { relay.close_all(); });
+    relay_.table.change([](RelayTable& relay) { relay.close_all(); });
     reports_.report(now_);
-    ASSERT_EQ(reporter_.reports.size(), 2u);
-    const auto& closed = std::get<SessionClosed>(reporter_.reports[1]);
+    ASSERT_EQ(relay_.reporter.reports.size(), 2u);
+    const auto& closed = std::get<SessionClosed>(relay_.reporter.reports[1]);
     EXPECT_EQ(closed.session.key, opened.key);
     EXPECT_EQ(closed.reason, "pop_shutdown");
     EXPECT_EQ(closed.bytes_host_to_client, 98u);
@@ -88,11 +77,11 @@ TEST_F(SessionReportsTest, HeartbeatReportsEventsSinceTheLastOne) {
     traffic_.datagrams_in = 60;
     now_ += 29s;
     reports_.report(now_);
-    EXPECT_EQ(reporter_.reports.size(), 1u);
+    EXPECT_EQ(relay_.reporter.reports.size(), 1u);
     now_ += 1s;
     reports_.report(now_);
-    ASSERT_EQ(reporter_.reports.size(), 2u);
-    const auto& heartbeat = std::get<Heartbeat>(reporter_.reports[1]);
+    ASSERT_EQ(relay_.reporter.reports.size(), 2u);
+    const auto& heartbeat = std::get<Heartbeat>(relay_.reporter.reports[1]);
     EXPECT_EQ(heartbeat.uptime_s, 30u);
     EXPECT_EQ(heartbeat.active_pairs, 3u);
     EXPECT_EQ(heartbeat.bps_in, 800u);
@@ -100,8 +89,8 @@ TEST_F(SessionReportsTest, HeartbeatReportsEventsSinceTheLastOne) {
     traffic_.bytes_in = 3060;
     now_ += 60s;
     reports_.report(now_);
-    EXPECT_EQ(std::get<Heartbeat>(reporter_.reports[2]).bps_in, 8u);
-    EXPECT_EQ(std::get<Heartbeat>(reporter_.reports[2]).bytes_in_total, 3060u);
+    EXPECT_EQ(std::get<Heartbeat>(relay_.reporter.reports[2]).bps_in, 8u);
+    EXPECT_EQ(std::get<Heartbeat>(relay_.reporter.reports[2]).bytes_in_total, 3060u);
 }
 
 }  // namespace
