@@ -4,9 +4,11 @@
 
 #include <QApplication>
 #include <QLineEdit>
+#include <thread>
 
 #include "app/ui/controls/label.h"
 #include "app/ui/session/testing/session_window.h"
+#include "base/clock.h"
 
 namespace quillomar::app::testing {
 namespace {
@@ -48,12 +50,40 @@ TEST_F(EndedSessionsPanelTest, IgnoresKeysRightAfterASessionHasEnded) {
     EXPECT_EQ(QApplication::focusWidget(), &test.window);
     EXPECT_EQ(test.app.navigator.pages(), std::vector{Page::Home});
 
-    test.typing_guard.pause = std::chrono::milliseconds(100);
+    test.typing_guard.reaction = test.typing_guard.pause = std::chrono::milliseconds(100);
     EXPECT_TRUE(wait_until([&] {
         test.press(Qt::Key_Tab);
         QTest::qWait(150);
         return QApplication::focusWidget() != &test.window;
     })) << "the keyboard works again after a pause";
+}
+
+TEST_F(EndedSessionsPanelTest, IgnoresKeysIfASessionEndsWhileTheAppHandlesAKey) {
+    test.click("session-tab-2");
+    test.find("remote-video")->setFocus();
+    QMetaObject::invokeMethod(
+        &test.window, [this] { end(2); }, Qt::QueuedConnection);
+    press_a();
+    test.press(Qt::Key_Tab);
+    EXPECT_EQ(QApplication::focusWidget(), &test.window);
+}
+
+TEST_F(EndedSessionsPanelTest, IgnoresKeysByTheTimeWhenTheyWereTyped) {
+    test.typing_guard.reaction = test.typing_guard.pause = std::chrono::milliseconds(100);
+    const Instant before = base::monotonic_now();
+    end(2);
+    const Instant after = base::monotonic_now();
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    const auto press_tab = [&](Instant typed) {
+        QKeyEvent event(QEvent::KeyPress, Qt::Key_Tab, {});
+        event.setTimestamp(
+            std::chrono::duration_cast<std::chrono::milliseconds>(typed.time_since_epoch()).count());
+        QApplication::sendEvent(&test.window, &event);
+    };
+    press_tab(before);
+    EXPECT_EQ(QApplication::focusWidget(), &test.window);
+    press_tab(after + std::chrono::milliseconds(200));
+    EXPECT_NE(QApplication::focusWidget(), &test.window);
 }
 
 TEST_F(EndedSessionsPanelTest, KeysDontReachANewlyOpenedSession) {

@@ -102,7 +102,7 @@ void MainWindow::refresh() {
 
 void MainWindow::show_pages() {
     const auto& open_pages = app_.navigator.pages();
-    if (std::exchange(page_, open_pages.back()) != page_) typing_guard_.content_changed();
+    const bool is_another = std::exchange(page_, open_pages.back()) != page_;
     std::erase_if(pages_, [&](const auto& shown) {
         const auto& [page, widget] = shown;
         if (std::ranges::find(open_pages, page) != open_pages.end()) return false;
@@ -120,6 +120,7 @@ void MainWindow::show_pages() {
         }
         widget->setVisible(page == open_pages.back());
     }
+    if (is_another) typing_guard_.content_changed();
 }
 
 void MainWindow::show_question() {

@@ -1,6 +1,11 @@
 #pragma once
 
-#include <QTimer>
+#include <QObject>
+#include <chrono>
+
+#include "base/clock.h"
+
+class QInputEvent;
 
 namespace quillomar::app {
 
@@ -22,14 +27,17 @@ class TypingGuard : public QObject {
     std::chrono::milliseconds pause{1000};
 
  protected:
+    bool event(QEvent* event) override;
     bool eventFilter(QObject* watched, QEvent* event) override;
 
  private:
+    void note_key(Instant typed);
     void note_input();
 
-    QTimer typing_;
-    bool handles_input_ = false;
     bool discards_keys_ = false;
+    Instant change_;
+    Instant last_key_;
+    bool handles_input_ = false;
 };
 
 }  // namespace quillomar::app
