@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <linux/input-event-codes.h>
 
+#include <csignal>
 #include <thread>
 
 #include "codec/testing/desktop_scene.h"
@@ -132,6 +133,20 @@ TEST_F(SessionTest, SendsKeyboardAndPointerInput) {
     controller.execute("up Shift");
     controller.execute("press 7");
     EXPECT_EQ(window->typed(text.size() + 2), text + "Q7");
+}
+
+TEST_F(SessionTest, ReleasesKeysAndButtonsWhileTheControllerIsSilent) {
+    ASSERT_EQ(controller.connect_result, "ok");
+    controller.execute("down q");
+    controller.execute("button 1");
+    EXPECT_THAT(window->events(2), ElementsAre("k+24", "+1"));
+    ::kill(controller.id(), SIGSTOP);  // for the host, this looks like a crash
+    const Instant silent_since = base::monotonic_now();
+    EXPECT_THAT(window->events(2), ElementsAre("k-24", "-1"));
+    EXPECT_LT(base::monotonic_now() - silent_since, 10s);
+    ::kill(controller.id(), SIGCONT);
+    controller.execute("down q");
+    EXPECT_THAT(window->events(1), ElementsAre("k+24")) << "the user still holds the key";
 }
 
 TEST_F(SessionTest, SupportsKeysThatOnlySomeKeyboardsHave) {

@@ -14,6 +14,9 @@ using protocol::AckStatus;
 using protocol::InputEventPacket;
 using protocol::PayloadType;
 
+/// Controllers answer a probe every second, so this only happens if several answers in a row are lost.
+constexpr Duration kMaxSilence = 3s;
+
 bool is_sequenced(const InputEventPacket& event) {
     return event.event_id != 0 && event.event_id <= InputEventPacket::kLastSequencedId;
 }
@@ -73,6 +76,10 @@ Outcome<std::string> InputRouting::acknowledge(SessionLink& link) {
     frame.payload_type = PayloadType::InputAck;
     frame.payload = ack.encode().value();
     return link.send_frame(frame, "input ack");
+}
+
+void InputRouting::release_if_silent(Duration silence) {
+    if (silence >= kMaxSilence && idle()) backend_.release_input();
 }
 
 void InputRouting::restart() {

@@ -95,6 +95,7 @@ StreamStep StreamLoop::cycle() {
     TRY_DO(input_.acknowledge_new_events(link_));
 
     now = base::monotonic_now();
+    input_.release_if_silent(now - last_authenticated_);
     if (!more_waiting_) allow_files(now);
     statistics_.stages.enter(LoopStage::Housekeeping, now);
     native_resolution_.housekeeping(now);
