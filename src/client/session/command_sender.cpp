@@ -32,8 +32,10 @@ OutboundCommand input_command(Bytes payload, std::uint64_t timestamp_us) {
 Outcome<ConnectError> send_pending_input(InputPendingWindow& window, const OutboundArbiter& outbound,
                                          Instant now) {
     for (InputPendingWindow::Retransmit& event : window.take_sendable(now)) {
-        TRY_DO(outbound.send(OutboundLane::Control,
-                             input_command(std::move(event.payload), event.timestamp_us)));
+        // If the queue is full, the event is sent later, like one that the network has lost.
+        const base::Sent queued = outbound.try_send(
+            OutboundLane::Control, input_command(std::move(event.payload), event.timestamp_us));
+        if (queued == base::Sent::Closed) return fail(Protocol{"outbound arbiter stopped"});
     }
     return {};
 }

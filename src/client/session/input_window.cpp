@@ -66,7 +66,7 @@ std::optional<Duration> InputPendingWindow::ack_cumulative(std::uint64_t event_i
 }
 
 bool InputPendingWindow::has_timed_out(Instant now) const {
-    return std::any_of(pending_.begin(), pending_.end(), [&](const auto& entry) {
+    return std::any_of(pending_.begin(), pending_.lower_bound(next_to_send_), [&](const auto& entry) {
         const Pending& event = entry.second;
         if (event.first_sent < timeout_restarted_at_) return now - timeout_restarted_at_ >= kMaxWait;
         return event.retransmissions >= kMaxRetransmissions || now - event.first_sent >= kMaxWait;

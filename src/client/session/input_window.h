@@ -14,7 +14,8 @@ namespace quillomar::client {
 /// does. If the user enters a long text, only as many events are in flight as the host can buffer.
 class InputPendingWindow {
  public:
-    static constexpr std::size_t kMaxEvents = 2048;
+    /// A text of this many characters uses about 20 MB until the host has typed it.
+    static constexpr std::size_t kMaxEvents = 100'000;
 
     struct Retransmit {
         Bytes payload;

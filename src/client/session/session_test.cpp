@@ -4,6 +4,7 @@
 
 #include <future>
 #include <map>
+#include <set>
 
 #include "client/testing/live_host.h"
 #include "codec/opus_codec.h"
@@ -199,6 +200,23 @@ TEST_F(LiveSession, RepeatsInputUntilTheHostAcknowledgesIt) {
     int on_their_way = 0;
     while (receive_event(500ms)) ASSERT_LT(++on_their_way, 5);
     EXPECT_TRUE(session->video_runtime_stats().counts.round_trip);
+}
+
+TEST_F(LiveSession, SendsALongTextWholeAndInOrder) {
+    constexpr std::uint32_t kCharacters = 10'000;
+    begin();
+    for (std::uint32_t i = 1; i <= kCharacters; ++i)
+        ASSERT_EQ(send(session_command::Input{key(i, KeyEventAction::Down)}), "ok") << i;
+    std::set<std::uint64_t> received;
+    for (std::uint64_t missing = 1; missing <= kCharacters;) {
+        const auto frame = host.receive(PayloadType::InputEvent);
+        ASSERT_TRUE(frame) << "only " << missing - 1 << " characters have arrived";
+        const InputEventPacket event = InputEventPacket::decode(frame->payload).value();
+        EXPECT_EQ(std::get<KeyboardPayload>(event.body).hid_usage, event.event_id);
+        received.insert(event.event_id);
+        while (received.contains(missing)) ++missing;
+        acknowledge(missing - 1);
+    }
 }
 
 TEST_F(LiveSession, InputTimeoutStartsFromTheMeasuredRoundTrip) {
