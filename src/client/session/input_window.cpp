@@ -13,9 +13,6 @@ constexpr std::uint64_t kMaxInFlight = 200;
 constexpr Duration kMinTimeout = 40ms;
 constexpr std::uint32_t kMaxRetransmissions = 20;
 constexpr Duration kMaxWait = 6s;
-constexpr Duration kMaxWaitAtEnd = 4s;  // less than the 5 s that the caller waits
-constexpr Duration kPauseAtEnd = 1s;    // maximum pause between two acknowledgements,
-constexpr int kRoundTripsAtEnd = 4;     // plus this many round trips for repeated events
 
 }  // namespace
 
@@ -71,12 +68,6 @@ bool InputPendingWindow::has_timed_out(Instant now) const {
         if (event.first_sent < timeout_restarted_at_) return now - timeout_restarted_at_ >= kMaxWait;
         return event.retransmissions >= kMaxRetransmissions || now - event.first_sent >= kMaxWait;
     });
-}
-
-bool InputPendingWindow::may_still_be_acknowledged(Instant ended_at, Duration round_trip, Instant now) const {
-    const Duration pause = now - std::max(ended_at, timeout_restarted_at_);
-    return !pending_.empty() && now - ended_at < kMaxWaitAtEnd &&
-           pause < kPauseAtEnd + kRoundTripsAtEnd * round_trip;
 }
 
 }  // namespace quillomar::client

@@ -44,8 +44,6 @@ class InputPendingWindow {
     bool has_timed_out(Instant now) const;
     /// Call this after the process was suspended. Restarts the timeout of has_timed_out().
     void resume(Instant now) { timeout_restarted_at_ = now; }
-    /// After the user has ended the session: returns true if the host may still accept the remaining input.
-    bool may_still_be_acknowledged(Instant ended_at, Duration round_trip, Instant now) const;
 
  private:
     struct Pending {

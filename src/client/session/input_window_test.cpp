@@ -79,20 +79,5 @@ TEST_F(InputWindow, SurvivesAPausedHost) {
     EXPECT_FALSE(window.has_timed_out(start + 5s));
 }
 
-TEST_F(InputWindow, ClosingWaitsForInputDependingOnTheRoundTrip) {
-    record(3);
-    const auto waits = [&](Duration after, Duration round_trip) {
-        return window.may_still_be_acknowledged(start, round_trip, start + after);
-    };
-    EXPECT_FALSE(waits(1100ms, 10ms)) << "the host doesn't answer";
-    EXPECT_TRUE(waits(2100ms, 300ms)) << "enough time to resend a lost event";
-    EXPECT_FALSE(waits(2200ms, 300ms));
-    window.ack_cumulative(1, start + 3s);
-    EXPECT_TRUE(waits(3900ms, 10ms));
-    EXPECT_FALSE(waits(4s, 10ms));
-    window.ack_cumulative(3, start + 3s);
-    EXPECT_FALSE(waits(3s, 10ms));
-}
-
 }  // namespace
 }  // namespace quillomar::client

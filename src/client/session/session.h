@@ -84,9 +84,9 @@ class Session {
     std::optional<protocol::DisplaySizeChangedBody> take_display_size_changed();
     std::optional<protocol::SupportedResolutionsBody> take_supported_resolutions();
 
-    /// Ends the session. Blocks until the host was notified: for about 50 ms, or for up to 5 seconds if it
-    /// hasn't acknowledged all input yet. Call it only on one thread. Other threads can still use the other
-    /// functions.
+    /// Ends the session. Blocks until the host has acknowledged all input, or no longer responds, and was
+    /// notified. This usually takes about 50 ms. Call it only on one thread. Other threads can still use the
+    /// other functions.
     void close();
 
  private:

@@ -21,6 +21,7 @@ constexpr Duration kKeepaliveEvery = 10s;
 constexpr Duration kFirstKeepaliveAfter = 1s;  // its echo is used to measure the round-trip time
 constexpr Duration kStallEvery = 1s;
 constexpr Duration kAssumedRoundTrip = 100ms;
+constexpr Duration kMaxSilenceAtEnd = 3s;  // even idle hosts send a probe every second
 constexpr std::size_t kRetransmitAtOnce = 8;
 constexpr Duration kFlushTimeout = 500ms;
 
@@ -76,12 +77,10 @@ void SessionIoOwner::run() {
     }
 }
 
-bool SessionIoOwner::may_close(Instant now) {
+bool SessionIoOwner::may_close(Instant now) const {
     if (!closing_.stop_requested()) return false;
-    if (!closed_at_) closed_at_ = now;
-    return setup_.state->input.read([&](const InputPendingWindow& window) {
-        return !window.may_still_be_acknowledged(*closed_at_, round_trip(), now);
-    });
+    return now - last_downlink_at_ >= kMaxSilenceAtEnd ||
+           setup_.state->input.read([](const InputPendingWindow& window) { return window.empty(); });
 }
 
 void SessionIoOwner::tick(Instant now) {
@@ -110,13 +109,11 @@ Duration SessionIoOwner::round_trip() const {
 }
 
 void SessionIoOwner::retransmit_input(Instant now) {
-    // While the session is being closed, events are repeated sooner, because there is little time left.
-    const Duration expected = closed_at_ ? round_trip() / 2 : round_trip();
     bool exhausted = false;
     const auto due = setup_.state->input.change([&](InputPendingWindow& window) {
         exhausted = window.has_timed_out(now);
         return exhausted ? std::vector<InputPendingWindow::Retransmit>()
-                         : window.due_for_retransmit(now, expected, kRetransmitAtOnce);
+                         : window.due_for_retransmit(now, round_trip(), kRetransmitAtOnce);
     });
     if (exhausted) return setup_.state->end(link_loss::InputUnacknowledged{});
     for (const InputPendingWindow::Retransmit& event : due) {
@@ -161,7 +158,7 @@ bool SessionIoOwner::receive(Instant now) {
 void SessionIoOwner::wait_for_more(Instant now) {
     (void)base::wait_for_input({setup_.transport->input_fd(), decoded_->fd()},
                                now + std::min(kTick, video_.timeout()),
-                               closed_at_ ? std::stop_token() : closing_);
+                               closing_.stop_requested() ? std::stop_token() : closing_);
     decoded_->clear();
 }
 

@@ -49,9 +49,9 @@ class SessionIoOwner {
     /// Returns false if the connection has failed.
     bool receive(Instant now);
     void wait_for_more(Instant now);
-    /// Returns true if the user has ended the session, and the host has received the remaining input or isn't
-    /// expected to.
-    bool may_close(Instant now);
+    /// Returns true if the user has ended the session, and the host has acknowledged all input or no longer
+    /// responds.
+    bool may_close(Instant now) const;
     void route(Instant now);
     bool open_frame(Instant now);
     bool host_accepted() const { return setup_.state->verdict == HostVerdict::Accepted; }
@@ -72,7 +72,6 @@ class SessionIoOwner {
     Duration suspended_ = setup_.time_suspended();  ///< total time of suspension at the last tick
     Instant last_downlink_at_ = started_at_;        ///< time of the last authenticated frame
     Instant last_stall_at_ = started_at_;
-    std::optional<Instant> closed_at_;  ///< when the user has ended the session
 };
 
 }  // namespace quillomar::client

@@ -291,6 +291,19 @@ TEST_F(LiveSession, ClosesAfterTheHostHasReceivedAllInput) {
     EXPECT_TRUE(host.receive(PayloadType::ControlClose));
 }
 
+TEST_F(LiveSession, GivesABusyHostTimeToReceiveAllInput) {
+    begin();
+    ASSERT_EQ(send(session_command::Input{key(4, KeyEventAction::Down)}), "ok");
+    const auto closed = std::async(std::launch::async, [&] { session->close(); });
+    for (const Instant end = base::monotonic_now() + 3500ms; base::monotonic_now() < end;) {
+        host.send(PayloadType::ControlPing, {});
+        const auto frame = host.receive(500ms);
+        ASSERT_TRUE(!frame || frame->payload_type != PayloadType::ControlClose) << "the key press is lost";
+    }
+    acknowledge(1);
+    EXPECT_TRUE(host.receive(PayloadType::ControlClose));
+}
+
 TEST_F(LiveSession, NotifiesTheHostWhenDestroyed) {
     session.reset();
     int goodbyes = 0;
