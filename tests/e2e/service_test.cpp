@@ -38,9 +38,10 @@ class ServiceTest : public DesktopTest, public ::testing::WithParamInterface<boo
         return base::read_text_file(home_ / ".quillomar/logs/host.err.log", 1 << 20).value_or("");
     }
     /// Returns the service manager's output and its exit code.
-    static std::pair<std::string, int> print() {
+    static std::pair<std::string, int> print() { return launchctl("print"); }
+    static std::pair<std::string, int> launchctl(const std::string& command) {
         auto program = base::ChildProcess::start(
-                           {kLaunchctl, "print", "gui/" + std::to_string(::getuid()) + "/com.quillomar.host"},
+                           {kLaunchctl, command, "gui/" + std::to_string(::getuid()) + "/com.quillomar.host"},
                            {.errors = "/dev/null", .pipe_output = true})
                            .value();
         const Bytes output = base::read_file(program.output(), 10'000).value();
@@ -134,6 +135,24 @@ TEST_P(ServiceTest, RestartsWhenKilledAndStopsWhenUninstalled) {
     EXPECT_EQ(::kill(third, 0), -1) << "the daemon is gone";
     EXPECT_EQ(print().second, 113);
     EXPECT_FALSE(std::filesystem::exists(autostart_));
+}
+
+TEST_P(ServiceTest, CanBeStartedAfterThePackageWasReinstalled) {
+    run_host({"install", "127.0.0.1:0", "--real"});
+    const pid_t daemon = status_after(0).at("pid");
+    // The package's script stops the service like this before the programs are removed.
+    const std::string running = print().first;
+    ::kill(std::stoi(running.substr(running.find("keeper = ") + 9)), SIGTERM);
+    EXPECT_TRUE(testing::eventually("the service's end",
+                                    [] { return print().first.find("pid") == std::string::npos; }));
+
+    EXPECT_EQ(launchctl("kickstart").second, 0);
+    const pid_t next = status_after(daemon).at("pid");
+    EXPECT_EQ(launchctl("kickstart").second, 0);
+    EXPECT_THAT(print().first, HasSubstr("\tpid = " + std::to_string(next) + "\n"))
+        << "a running daemon was restarted";
+    run_host({"uninstall"});
+    EXPECT_NE(launchctl("kickstart").second, 0);
 }
 
 TEST_P(ServiceTest, MovesToTheUsersOtherDesktopWhenItsOwnCloses) {

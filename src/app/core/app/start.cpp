@@ -7,6 +7,7 @@
 #include "app/core/app/app.h"
 #include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
+#include "app/core/hosting/host_service.h"
 #include "client/bridge/calls.h"
 
 namespace quillomar::app {
@@ -60,6 +61,7 @@ void Start::init_bridge_and_settings() {
     app_.codec_preference.load_codec_preference();
     app_.hardware_decode.probe_hardware_decode_once();
     app_.controller_capability.controller_hardware_status_cached();
+    start_allowed_host();
 }
 
 void Start::enter(Phase phase) {

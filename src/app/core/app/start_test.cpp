@@ -2,9 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "app/core/app/app.h"
 #include "app/core/testing/fake_library.h"
 #include "app/core/testing/result.h"
+#include "base/files.h"
+#include "base/testing/environment.h"
+#include "base/testing/temporary_folder.h"
 
 namespace quillomar::app::testing {
 namespace {
@@ -32,6 +37,19 @@ TEST(StartTest, ShowsTheHomePageIfSignedIn) {
         {.session = {{.base_url = "http://127.0.0.1:1", .access_token = "token"}}});
     app.start.run();
     EXPECT_TRUE(wait_until([&] { return app.navigator.pages() == std::vector{Page::Home}; }));
+}
+
+TEST(StartTest, StartsTheHostIfItIsAllowedButNotRunning) {
+    const quillomar::testing::TemporaryFolder folder;
+    quillomar::testing::ScopedEnvironment environment;
+    environment.set("PATH", folder.path().string() + ":/usr/bin:/bin");
+    std::ofstream(folder / "launchctl") << "#!/bin/sh\necho $1 > " << (folder / "called").string() << "\n";
+    std::filesystem::permissions(folder / "launchctl", std::filesystem::perms::owner_all);
+    FakeLibrary library;
+    App app(library);
+    library.answer<call::account_load_session>({});
+    app.start.run();
+    EXPECT_TRUE(wait_until([&] { return base::read_text_file(folder / "called", 100) == "kickstart\n"; }));
 }
 
 TEST(StartTest, RemovesALoginOfAnotherAccountService) {

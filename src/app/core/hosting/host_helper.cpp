@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 #include <fmt/ranges.h>
-#include <unistd.h>
 
 #include <QCoreApplication>
 #include <QRegularExpression>
@@ -15,6 +14,7 @@
 #include "app/core/common/coroutine.h"
 #include "app/core/hosting/host_files.h"
 #include "app/core/hosting/host_launch_config.h"
+#include "app/core/hosting/host_service.h"
 #include "base/environment.h"
 #include "base/strings.h"
 #include "base/udp_socket.h"
@@ -212,7 +212,7 @@ QFuture<HostResult<void>> HostHelper::disable_hosting() {
 
 QFuture<HostResult<HelperServiceStatus>> HostHelper::read_helper_service_status() {
     const QString launchctl = QString::fromStdString(platform::launchctl_program());
-    const QStringList arguments{"print", QString("gui/%1/com.quillomar.host").arg(::getuid())};
+    const QStringList arguments{"print", host_service_name()};
     const auto outcome = co_await run_(launchctl, arguments, QString());
     if (!outcome) co_return fail(outcome.error());
     if (outcome->exit_code != 0) co_return HelperServiceStatus();

@@ -147,6 +147,19 @@ int bootout(Arguments arguments) {
     return end_agent(*files) ? 0 : fail_with("Boot-out", kNoSuchProcess, "No such process");
 }
 
+/// Starts an agent that should run but has no keeper, like the next login would. This happens if its program
+/// was removed and installed again, or if the desktop doesn't start programs at login.
+int kickstart(Arguments arguments) {
+    const auto label = arguments.size() == 1 ? own_label(arguments[0]) : std::nullopt;
+    const auto files = label ? files_of(*label) : std::nullopt;
+    if (!files) return kUsage;
+    if (state_of(*files)) return 0;
+    if (!runs_at_login(*label)) return fail_with("Kickstart", kNotLoaded, "The service isn't loaded");
+    const auto agents = base::state_folder()->parent_path() / "Library/LaunchAgents";
+    return bootstrap(std::vector<std::string>{own_domain(), agents / (*label + ".plist"),
+                                              std::string(kWaitForOtherDesktop)});
+}
+
 int print(Arguments arguments) {
     const auto label = arguments.size() == 1 ? own_label(arguments[0]) : std::nullopt;
     const auto files = label ? files_of(*label) : std::nullopt;
@@ -206,12 +219,14 @@ int run(Arguments arguments) {
     int status = kUsage;
     if (command == "bootstrap") status = bootstrap(arguments.subspan(1));
     if (command == "bootout") status = bootout(arguments.subspan(1));
+    if (command == "kickstart") status = kickstart(arguments.subspan(1));
     if (command == "print") status = print(arguments.subspan(1));
     if (command == "keep") status = keep(arguments.subspan(1));
     if (command == kSupervisedRun) status = bound(arguments.subspan(1));
     if (status == kUsage) {
         fmt::print(stderr,
-                   "usage: launchctl bootstrap {0} PROPERTY_LIST | bootout {0}/LABEL | print {0}/LABEL\n",
+                   "usage: launchctl bootstrap {0} PROPERTY_LIST | bootout {0}/LABEL | kickstart {0}/LABEL | "
+                   "print {0}/LABEL\n",
                    own_domain());
     }
     return status;
