@@ -13,6 +13,13 @@ if(NOT QUILLOMAR_ACCOUNT_ORIGIN MATCHES "^(https://[^/]+|http://(localhost|127[.
                       "${QUILLOMAR_ACCOUNT_ORIGIN}")
 endif()
 
+# Otherwise, too, only users would notice it: they couldn't allow others to control their computer.
+string(REPEAT "[0-9a-fA-F]" 64 key)
+if(NOT QUILLOMAR_SNAPSHOT_VERIFICATION_KEYS MATCHES "^(${key}(,${key})*)?$")
+  message(FATAL_ERROR "QUILLOMAR_SNAPSHOT_VERIFICATION_KEYS must be keys of 64 hexadecimal digits, separated by commas: "
+                      "${QUILLOMAR_SNAPSHOT_VERIFICATION_KEYS}")
+endif()
+
 # define_deployment(FILE) defines these settings for a source file.
 function(define_deployment file)
   foreach(setting ACCOUNT_ORIGIN PORTAL_ORIGIN PASSKEY_DOMAIN SUPPORT_ADDRESS SNAPSHOT_VERIFICATION_KEYS)
