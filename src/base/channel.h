@@ -47,7 +47,7 @@ class Channel {
     /// Like recv(), but blocks only until the deadline. If the result is std::nullopt, finished() shows
     /// whether more values can follow.
     std::optional<T> recv_until(Instant deadline, const std::stop_token& stop = {}) {
-        if (deadline <= monotonic_now()) return try_recv();  // the system takes its time even for no wait
+        if (deadline <= monotonic_now()) return try_recv();  // wait_until() would block briefly all the same
         return take_after(stop, [&](auto& lock, auto&& over) { arrival_.wait_until(lock, deadline, over); });
     }
     /// Returns the next value, or std::nullopt if there is none. Doesn't block.

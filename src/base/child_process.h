@@ -35,8 +35,8 @@ struct ChildStreams {
 class ChildProcess {
  public:
     /// `command` is the program's name or path, followed by its arguments. Without `environment`
-    /// ("KEY=VALUE"), the program inherits this process's variables. Signals that are ignored or blocked in
-    /// this process are not in the program.
+    /// ("KEY=VALUE"), the program inherits this process's variables. It starts with the default handling of
+    /// signals, even of those that this process ignores or blocks.
     static std::expected<ChildProcess, IoError> start(
         const std::vector<std::string>& command, const ChildStreams& streams = {},
         const std::optional<std::vector<std::string>>& environment = std::nullopt);

@@ -18,7 +18,7 @@ inline Instant monotonic_now() { return std::chrono::steady_clock::now(); }
 /// Returns a non-negative duration in whole microseconds, for records and log messages.
 constexpr std::uint64_t microseconds(Duration duration) { return static_cast<std::uint64_t>(duration / 1us); }
 
-/// The wall clock since the Unix epoch; 0 when it is set before the epoch.
+/// Returns the wall-clock time since the Unix epoch, or 0 if the clock is set to an earlier time.
 std::uint64_t unix_time_ms();
 std::uint64_t unix_time_us();
 

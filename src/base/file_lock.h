@@ -29,7 +29,7 @@ class FileLock {
     /// What to do on file systems that don't support locks, such as some network shares.
     enum class IfUnsupported {
         Fail,
-        Proceed,  ///< without a lock, if it only prevents that two programs change a file at the same time
+        Proceed,  ///< without a lock, for callers that can live with a lost change
     };
 
     /// Creates the file if it is missing, and leaves it there. Blocks for up to `wait`.
@@ -41,9 +41,9 @@ class FileLock {
     static std::expected<FileLock, Error> acquire_to_change(const std::filesystem::path& stored,
                                                             mode_t mode = 0600);
 
-    /// Like acquire_to_change(), but locks `path`, which exists only while the lock is held. If the file
-    /// exists without a lock, it belongs to a program that only creates it, until `is_abandoned` returns
-    /// true.
+    /// Like acquire_to_change(), but locks `path` itself, and removes the file after use. Other programs may
+    /// create the file without locking it: such a file also counts as a lock, until `is_abandoned` returns
+    /// true for it.
     static std::expected<FileLock, Error> acquire_by_creating(
         const std::filesystem::path& path, Duration wait, mode_t mode = 0600,
         const std::function<bool(const std::filesystem::path&)>& is_abandoned = older_than_10_seconds);

@@ -11,8 +11,8 @@ void detach_from_log_readers();
 /// After this call, each line on standard output and standard error starts with the time. For programs whose
 /// logs have no timestamps otherwise. Call detach_from_log_readers() first.
 void date_log_lines();
-/// Returns the beginning of a log line that is written in another way: the time and a space, or an empty
-/// string if lines aren't dated.
+/// Returns the same beginning for a line that is written directly to a log file: the time and a space, or an
+/// empty string without date_log_lines().
 std::string log_line_start();
 
 }  // namespace quillomar::base

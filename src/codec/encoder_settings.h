@@ -10,7 +10,7 @@ namespace quillomar::codec {
 
 /// Bitrate and quality limits of an encoder. A higher quantizer makes video frames smaller and coarser.
 struct EncoderSettings {
-    std::uint32_t quality_milli = 0;
+    std::uint32_t quality_milli = 0;  ///< quality ratio, in thousandths
     std::uint32_t target_bitrate_kbps = 0;
     std::uint32_t min_quantizer = 0;
     std::uint32_t max_quantizer = 0;

@@ -58,7 +58,7 @@ struct Frame {
     static constexpr std::uint16_t kFlagEncrypted = 0x0001;
     static constexpr std::uint16_t kFlagKeyframe = 0x0002;
     static constexpr std::uint16_t kFlagEndOfFrame = 0x0010;
-    static constexpr std::uint16_t kFlagVideoThird = 0x0020;
+    static constexpr std::uint16_t kFlagVideoThird = 0x0020;  ///< set in keyframes, ignored by receivers
 
     /// `session_marker` of all frames outside a controller's running session.
     static constexpr std::uint32_t kMarkerV2 = 0x5A515632;  // "ZQV2"
@@ -77,7 +77,7 @@ struct Frame {
     std::uint8_t stream_id = 0;
     std::uint16_t flags = 0;
     PayloadType payload_type = PayloadType::ControlPing;
-    std::uint64_t aux_a = 0;
+    std::uint64_t aux_a = 0;  ///< always 0, like aux_b
     std::uint64_t aux_b = 0;
     std::vector<Extension> extensions;
     Bytes payload;

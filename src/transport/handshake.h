@@ -44,7 +44,7 @@ enum class ClientAuthVerdict : std::uint8_t {
     Downgrade,
     /// The key is unknown. The controller may send a password once the channel is encrypted.
     EncryptedChannelPendingPassword,
-    Move,
+    Move,  ///< never used; handled like EncryptedChannelPendingPassword
 };
 DEBUG_ENUM(ClientAuthVerdict, Ok, VerificationFailed, AuthExpired, Downgrade, EncryptedChannelPendingPassword,
            Move)

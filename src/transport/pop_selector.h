@@ -19,7 +19,7 @@ struct PopSelectorConfig {
     Duration sample_timeout = 800ms;  ///< maximum wait for an answer
     Duration reprobe_interval = 90s;  ///< for programs that use a relay for a long time
 
-    // Acceptable quality
+    // Acceptable quality. The current relay is degraded if its RTT reaches one of the last two limits.
     double max_loss = 0.2;
     Duration loss_penalty_unit = 1s;  ///< penalty for a loss of 100 %
     Duration strong_sticky_rtt = 200ms;

@@ -58,7 +58,8 @@ class BandwidthEstimator {
     bool is_new(Instant now) const { return now - started_at_ < 1s + min_round_trip(); }
     /// Returns how many more bytes can be sent now without queueing for long.
     std::uint64_t available_bytes(std::uint64_t sent_bytes, Instant now) const;
-    /// Returns true if the bandwidth isn't known yet, but enough was sent that the next answer will tell.
+    /// Returns true if the bandwidth isn't known yet, but enough was sent for the next answer to determine
+    /// it.
     bool measuring(std::uint64_t sent_bytes, Instant now) const;
 
     /// Returns the round trip time without queueing delay.

@@ -104,10 +104,10 @@ struct DisplaySizeChangedBody {
     std::uint32_t change_id = 0;
     std::uint32_t width = 0;
     std::uint32_t height = 0;
-    std::uint8_t change_flags = 0;
+    std::uint8_t change_flags = 0;  ///< always 0
     DisplaySizeReason reason = DisplaySizeReason::DisplayHint;
-    std::uint16_t change_extra = 0;
-    std::uint64_t time_us = 0;  ///< host's clock, since the Unix epoch
+    std::uint16_t change_extra = 0;  ///< 3 if the host has started a new capture, otherwise 5
+    std::uint64_t time_us = 0;       ///< host's clock, since the Unix epoch
 
     static std::expected<DisplaySizeChangedBody, DisplayNegotiationError> decode(ByteView payload);
     std::expected<Bytes, DisplayNegotiationError> encode() const;

@@ -11,8 +11,19 @@
 /// Messages of the file channel. With them, a controller lists the host's shared folder, downloads files and
 /// sends files.
 ///
-/// A download consists of FileReadRequest >, FileDigest <, FileWriteDecision >, FileBlock < with FileBlockAck
-/// >, and finally FileDone <, where > is a message to the host. An upload starts with FileWriteOffer >.
+/// The messages of a download:
+///
+///     controller                 host
+///     FileReadRequest      ->
+///                          <-    FileDigest
+///     FileWriteDecision    ->
+///                          <-    FileBlock, for each part of the file
+///     FileBlockAck         ->
+///                          <-    FileDone
+///
+/// An upload starts with a FileWriteOffer. The FileDigest and everything after it have the opposite
+/// direction, and the host confirms the FileDone with another one.
+///
 /// FileCancel and FileError end a transfer. The body of a FileError is a message.
 namespace quillomar::protocol {
 

@@ -9,14 +9,15 @@
 namespace quillomar::protocol {
 
 namespace tunnel {
+/// A relay limits the number of pending streams, and closes each after 15 seconds unless it is established.
 enum class StreamKind : std::uint8_t { Pending = 1, Established = 2 };
 DEBUG_ENUM(StreamKind, Pending, Established)
 
 struct Open {
     std::uint32_t stream_id = 0;
     StreamKind kind = StreamKind::Pending;
-    std::uint64_t key = 0;
-    std::uint32_t tag = 0;
+    std::uint64_t key = 0;  ///< id of the host's connection, to limit its streams
+    std::uint32_t tag = 0;  ///< always 0
     DEBUG_FIELDS(Open, stream_id, kind, key, tag)
 };
 struct Data {

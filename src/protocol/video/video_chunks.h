@@ -18,9 +18,9 @@ struct VideoChunkHeader {
     VideoCodec codec = VideoCodec::Vp9;
     std::uint8_t monitor_id = 0;
     std::uint64_t frame_id = 0;
-    std::uint64_t frame_stamp = 0;  ///< capture time of the frame, by the sender's clock
-    std::uint32_t encode_delta_min = 10;
-    std::uint32_t encode_delta_max = 900;
+    std::uint64_t frame_stamp = 0;         ///< capture time of the frame, by the sender's clock
+    std::uint32_t encode_delta_min = 10;   ///< always 10
+    std::uint32_t encode_delta_max = 900;  ///< always 900; must not be less than the minimum
     std::uint32_t frame_duration_us = 16667;
     std::uint32_t coded_frame_bytes = 0;  ///< size of the whole encoded frame
     std::uint32_t offset = 0;             ///< position of the chunk in the encoded frame
