@@ -106,10 +106,7 @@ std::string number(double value) {
     if (std::isnan(value)) return "NaN";
     if (std::isinf(value)) return value < 0 ? "-inf" : "inf";
     double magnitude = std::fabs(value);
-    if (magnitude != 0 && (magnitude < 1e-5 || magnitude >= 1e16)) {
-        std::string text = fmt::format("{:e}", value);
-        return text;
-    }
+    if (magnitude != 0 && (magnitude < 1e-5 || magnitude >= 1e16)) return fmt::format("{:e}", value);
     std::string text = fmt::format("{}", value);
     if (text.find('e') != std::string::npos) text = fmt::format("{:.0f}", value);
     return text.find('.') == std::string::npos ? text + ".0" : text;

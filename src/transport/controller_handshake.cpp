@@ -76,7 +76,7 @@ class Attempt {
  private:
     std::expected<Bytes, ConnectError> take(PayloadType type) {
         TRY(protocol::Frame frame, recv_expect_draining_stale_with_nonce(link_, type, &nonce_));
-        link_.taken.push_back(frame.payload);
+        link_.received_messages.push_back(frame.payload);
         return std::move(frame.payload);
     }
 

@@ -43,10 +43,10 @@ bool answers_other_attempt(const Frame& frame, const CandidateNonce& nonce) {
            protocol::is_host_hello_of_other_attempt(frame.payload, nonce);
 }
 
-/// Waits for one message.
-class Wait {
+/// Decides for each received frame whether it is the expected message. Joins the chunks of long messages.
+class MessageFilter {
  public:
-    Wait(const HandshakeLink& link, PayloadType expected, const CandidateNonce* nonce)
+    MessageFilter(const HandshakeLink& link, PayloadType expected, const CandidateNonce* nonce)
         : link_(link), expected_(expected), nonce_(nonce) {}
 
     std::expected<Judged, ConnectError> judge(DrainedFrame received) {
@@ -84,7 +84,7 @@ class Wait {
             if (answers_other_attempt(frame, *nonce_)) return stale(type);
         }
         const bool repeated =
-            std::find(link_.taken.begin(), link_.taken.end(), frame.payload) != link_.taken.end();
+            std::ranges::find(link_.received_messages, frame.payload) != link_.received_messages.end();
         if (repeated) return stale(type);
         if (frame.payload_type == expected_) return frame;
         if (is_handshake_type(frame.payload_type)) {
@@ -106,7 +106,7 @@ std::expected<Frame, ConnectError> recv_expect_draining_stale_with_nonce(Handsha
                                                                          PayloadType expected,
                                                                          const CandidateNonce* nonce) {
     const Instant deadline = base::monotonic_now() + kWait;
-    Wait wait(link, expected, nonce);
+    MessageFilter filter(link, expected, nonce);
     std::size_t skipped = 0;
     std::size_t strays = 0;
     auto gave_up = [&](std::string_view reason) {
@@ -127,7 +127,7 @@ std::expected<Frame, ConnectError> recv_expect_draining_stale_with_nonce(Handsha
             ++strays;
             continue;
         }
-        TRY(Judged judged, wait.judge(*std::move(received)));
+        TRY(Judged judged, filter.judge(*std::move(received)));
         if (auto* frame = std::get_if<Frame>(&judged)) return std::move(*frame);
         ++skipped;
         if (skipped >= kMaxSkipped || base::monotonic_now() >= deadline) {

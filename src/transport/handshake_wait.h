@@ -14,8 +14,8 @@ namespace quillomar::transport {
 struct HandshakeLink {
     FrameTransport& transport;
     std::uint64_t connection_id;
-    Duration timeout;          ///< timeout for a host that doesn't answer at all
-    std::vector<Bytes> taken;  ///< the host's messages so far, because the network may deliver them again
+    Duration timeout;                      ///< timeout for a host that doesn't answer at all
+    std::vector<Bytes> received_messages;  ///< to recognize those that the network delivers again
 };
 
 /// Waits for a message of the host, for up to 5 seconds, and skips unrelated frames. If `nonce` is set,

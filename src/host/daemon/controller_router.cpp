@@ -15,8 +15,7 @@ constexpr Duration kGuessedAliasLifetime = 15s;
 constexpr std::size_t kMaxAliases = 16;
 
 constexpr std::size_t kMaxSessions = 8;
-// Sessions out of kMaxSessions that untrusted controllers can't use.
-constexpr std::size_t kKeptForTrusted = 2;
+constexpr std::size_t kReservedForTrusted = 2;  // part of kMaxSessions
 
 constexpr std::string_view kReplayed = "replayed ClientHello (nonce already used)";
 
@@ -93,7 +92,7 @@ IntakeOutcome ControllerRouter::route_client_hello(const ClientHelloV3& hello,
         return refuse("host busy: another controller holds this host (N-05)");
     }
     if (!trusted && has_session_from(source.ip)) return refuse("source-ip pending worker cap reached");
-    const std::size_t max_sessions = trusted ? kMaxSessions : kMaxSessions - kKeptForTrusted;
+    const std::size_t max_sessions = trusted ? kMaxSessions : kMaxSessions - kReservedForTrusted;
     if (sessions_.size() >= max_sessions) return refuse("controller worker cap reached");
     return intake::Spawn{hello.candidate_nonce};
 }

@@ -36,8 +36,8 @@ struct HostAuthAnswer {
 
 /// The reason why a ClientAuth isn't accepted.
 struct ClientAuthRefusal {
-    ClientAuthRefusal(std::string why, bool of_sender = false)
-        : text(std::move(why)), notify_controller(of_sender) {}
+    ClientAuthRefusal(std::string reason, bool notify = false)
+        : text(std::move(reason)), notify_controller(notify) {}
 
     std::string text;
     bool notify_controller;  ///< true if the controller isn't permitted, false if the message may be forged
@@ -55,11 +55,13 @@ struct UnencryptedLink {
 
     Outcome<std::string> send_host_hello(const transport::HostHandshake& handshake) const;
     using ClientAuthCheck = std::function<Outcome<ClientAuthRefusal>(const protocol::Frame& client_auth)>;
-    /// Blocks until the controller's ClientAuth arrives, and returns it. Skips other frames, and ClientAuths
-    /// that `check` refuses, because they may be forged, except on a relay's TCP connection. Notifies a
-    /// controller that isn't permitted; over UDP, only after the third refusal. Answers a repeated
-    /// ClientHello again. If the controller starts again with a new ClientHello that passes the gate, returns
-    /// that instead.
+    /// Blocks until the controller's ClientAuth arrives, and returns it. Answers a repeated ClientHello
+    /// again. If the controller starts again with a new ClientHello that passes the gate, returns that
+    /// instead.
+    ///
+    /// Fails if `check` refuses a ClientAuth, and notifies a controller that isn't permitted. Over UDP, where
+    /// a ClientAuth can be forged, it skips invalid ones, and fails only at the third one of a controller
+    /// that isn't permitted.
     std::expected<protocol::Frame, std::string> await_client_auth(const transport::HostHandshake& handshake,
                                                                   ByteView client_hello,
                                                                   ClientHelloGate& gate,
