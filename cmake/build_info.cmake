@@ -1,9 +1,10 @@
 # define_build_info(FILE...) defines VERSION and SOURCE_COMMIT for these source files: the project's version and the
 # current commit. Outside a Git clone, the commit consists of zeros.
 function(define_build_info)
-  set(ask git -C ${PROJECT_SOURCE_DIR} rev-parse)
-  execute_process(COMMAND ${ask} HEAD OUTPUT_VARIABLE commit OUTPUT_STRIP_TRAILING_WHITESPACE ERROR_QUIET)
-  execute_process(COMMAND ${ask} --git-path logs/HEAD OUTPUT_VARIABLE log OUTPUT_STRIP_TRAILING_WHITESPACE ERROR_QUIET)
+  set(rev_parse git -C ${PROJECT_SOURCE_DIR} rev-parse)
+  execute_process(COMMAND ${rev_parse} HEAD OUTPUT_VARIABLE commit OUTPUT_STRIP_TRAILING_WHITESPACE ERROR_QUIET)
+  execute_process(COMMAND ${rev_parse} --git-path logs/HEAD
+    OUTPUT_VARIABLE log OUTPUT_STRIP_TRAILING_WHITESPACE ERROR_QUIET)
   if(NOT commit MATCHES "^[0-9a-f]+$")
     string(REPEAT "0" 40 commit)
   endif()

@@ -11,7 +11,7 @@ namespace quillomar::base {
 /// long enough ago.
 class DuplicateLogFilter {
  public:
-    static constexpr Duration kSameFailure = 60s;
+    static constexpr Duration kFailureInterval = 60s;
 
     bool allows(const std::string& key, std::string text, Duration interval, Instant now);
     /// Forgets the last message for this key. Returns false if there was none.

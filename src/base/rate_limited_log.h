@@ -16,9 +16,9 @@ namespace quillomar::base {
 class RateLimitedLog {
  public:
     /// `component` is the component that logs, such as "daemon" or "session".
-    explicit RateLimitedLog(std::string_view component, std::uint32_t lines_a_second = 10)
+    explicit RateLimitedLog(std::string_view component, std::uint32_t lines_per_second = 10)
         : component_(component),
-          lines_(std::make_unique<Guarded<Lines>>(Lines{{lines_a_second, Instant()}})) {}
+          lines_(std::make_unique<Guarded<Lines>>(Lines{{lines_per_second, Instant()}})) {}
 
     /// Returns true if a line may be printed, and counts it. For callers that want to prepare the line only
     /// if necessary; they print it with fmt::print().

@@ -60,7 +60,7 @@ class KeyedRateLimiter {
 template <typename Key>
 class PerKeyRateLimiter {
  public:
-    explicit PerKeyRateLimiter(std::uint32_t each) : each_(each) {}
+    explicit PerKeyRateLimiter(std::uint32_t max_per_second) : max_per_second_(max_per_second) {}
 
     bool allow(const Key& key, Instant now) {
         if (now - swept_ >= kWindow) {
@@ -71,12 +71,12 @@ class PerKeyRateLimiter {
         if (shares_.size() >= kMaxKeys && !shares_.contains(key)) return false;
         Share& share = shares_.try_emplace(key, Share{now, 0}).first->second;
         if (now - share.started_at >= kWindow) share = {now, 0};
-        return share.taken < each_ && ++share.taken;
+        return share.taken < max_per_second_ && ++share.taken;
     }
     /// Returns the result of allow() without counting the event.
     bool would_allow(const Key& key, Instant now) const {
         const auto share = shares_.find(key);
-        return share == shares_.end() || share->second.taken < each_ ||
+        return share == shares_.end() || share->second.taken < max_per_second_ ||
                now - share->second.started_at >= kWindow;
     }
 
@@ -89,7 +89,7 @@ class PerKeyRateLimiter {
         std::uint32_t taken;
     };
 
-    std::uint32_t each_;
+    std::uint32_t max_per_second_;
     std::map<Key, Share> shares_;
     Instant swept_;
 };

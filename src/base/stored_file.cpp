@@ -103,11 +103,11 @@ Outcome<StoreError> store_file_without_sync(const fs::path& path, ByteView bytes
 }
 
 Outcome<StoreError> store_new_secret(const fs::path& path, ByteView bytes,
-                                     const std::function<void(const IoError&)>& on_refused) {
+                                     const std::function<void(const IoError&)>& on_not_atomic) {
     auto stored = store(path, bytes, kOwnerOnly, &PendingFile::publish_new);
     if (stored || stored.error().step != Step::Publish) return stored;
     if (stored.error().error.kind() == IoErrorKind::AlreadyExists) return stored;
-    if (on_refused) on_refused(stored.error().error);
+    if (on_not_atomic) on_not_atomic(stored.error().error);
 
     auto file = create_new_secret_file(path);
     if (!file) return fail(StoreError{Step::Create, path, file.error()});

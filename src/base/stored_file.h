@@ -35,9 +35,9 @@ Outcome<StoreError> store_file_without_sync(const std::filesystem::path& path, B
                                             mode_t mode = 0600);
 
 /// Stores a secret in a new file. Returns AlreadyExists if the file exists. On file systems without hard
-/// links, a reader may see an incomplete file; `on_refused` is called in this case.
+/// links, a reader may see an incomplete file; `on_not_atomic` is called in this case.
 Outcome<StoreError> store_new_secret(const std::filesystem::path& path, ByteView bytes,
-                                     const std::function<void(const IoError&)>& on_refused = nullptr);
+                                     const std::function<void(const IoError&)>& on_not_atomic = nullptr);
 
 /// Removes temporary files that an interrupted store_file() has left behind more than `age` ago. Callers that
 /// hold the file's lock may pass an age of zero. Returns a message for each file that couldn't be removed.

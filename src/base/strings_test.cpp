@@ -19,7 +19,7 @@ TEST(Utf8, RejectsInvalidSequences) {
     }
 }
 
-TEST(Words, SplitsAndTrimsAtUnicodeWhitespace) {
+TEST(Strings, SplitsAndTrimsAtUnicodeWhitespace) {
     EXPECT_THAT(split_whitespace("\t one  two\xC2\xA0three\xE3\x80\x80\n"),
                 testing::ElementsAre("one", "two", "three"));
     EXPECT_THAT(split_whitespace(" \n"), testing::IsEmpty());
@@ -27,12 +27,12 @@ TEST(Words, SplitsAndTrimsAtUnicodeWhitespace) {
     EXPECT_EQ(trim(" "), "");
 }
 
-TEST(Words, SplitsLists) {
+TEST(Strings, SplitsLists) {
     EXPECT_THAT(split_list(" a b,,C ,"), testing::ElementsAre("a b", "", "C", ""));
     EXPECT_THAT(split_list(""), testing::ElementsAre(""));
 }
 
-TEST(Words, CompareIgnoringCase) {
+TEST(Strings, CompareIgnoringCase) {
     EXPECT_TRUE(equals_any_ignoring_case("Yes", {"on", "yes"}));
     EXPECT_TRUE(equals_any_ignoring_case("content-type", {"Content-Type"}));
     EXPECT_FALSE(equals_any_ignoring_case("ye", {"on", "yes"}));
@@ -40,7 +40,7 @@ TEST(Words, CompareIgnoringCase) {
     EXPECT_EQ(lower_case("Content-Type Ä"), "content-type Ä");
 }
 
-TEST(Words, ParsesOnlyWholeStringsAsNumbers) {
+TEST(Strings, ParsesOnlyWholeStringsAsNumbers) {
     EXPECT_EQ(parse_u64("18446744073709551615"), UINT64_MAX);
     EXPECT_EQ(parse_u64("+7"), 7u);
     EXPECT_EQ(parse_u64("fF", 16), 255u);

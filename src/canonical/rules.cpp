@@ -148,10 +148,10 @@ Rule scope(std::string_view name) {
     };
 }
 
-Rule digest(std::string_view name, ZqCborError unless_bytes) {
+Rule digest(std::string_view name, ZqCborError error_if_not_bytes) {
     return [=](const MapEntries& fields) -> Outcome<ZqCborError> {
         const Bytes* digest = fields.bytes_field(name);
-        if (!digest) return fail(unless_bytes);
+        if (!digest) return fail(error_if_not_bytes);
         return require(digest->size() == kDigestLen, WrongType);
     };
 }

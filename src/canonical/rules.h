@@ -28,7 +28,7 @@ Rule derived_host_id(std::string_view name);
 Rule public_key(std::string_view name);
 Rule public_key_if_bytes(std::string_view name);
 Rule scope(std::string_view name);
-Rule digest(std::string_view name, ZqCborError unless_bytes = ZqCborError::WrongType);
+Rule digest(std::string_view name, ZqCborError error_if_not_bytes = ZqCborError::WrongType);
 Rule digest_if_bytes(std::string_view name);
 
 // Numbers

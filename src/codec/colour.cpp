@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "base/parallel_for.h"
-#include "base/vectorised.h"
+#include "base/vectorized.h"
 
 // The loops are written so that the compiler can vectorize them: 16-bit arithmetic wherever it is exact,
 // whole words per pixel, no branches.
@@ -41,14 +41,14 @@ uint8_t red_difference(int16_t r, int16_t g, int16_t b) {
     return static_cast<uint8_t>((narrow(112 * r - 94 * g - 18 * b + 128) >> 8) + 128);
 }
 
-VECTORISED void luma_row(const uint8_t* __restrict bgra, size_t width, uint8_t* __restrict y) {
+VECTORIZED void luma_row(const uint8_t* __restrict bgra, size_t width, uint8_t* __restrict y) {
     for (size_t x = 0; x < width; ++x) {
         const auto blue_green = load<uint16_t>(bgra + 4 * x);
         y[x] = luma(load<uint16_t>(bgra + 4 * x + 2) & 0xFF, blue_green >> 8, blue_green & 0xFF);
     }
 }
 
-VECTORISED void chroma_row(const uint8_t* __restrict bgra, size_t width, uint8_t* __restrict u,
+VECTORIZED void chroma_row(const uint8_t* __restrict bgra, size_t width, uint8_t* __restrict u,
                            uint8_t* __restrict v) {
     for (size_t x = 0; x < width; ++x) {
         const auto pixel = load<uint32_t>(bgra + 4 * x);
@@ -62,7 +62,7 @@ VECTORISED void chroma_row(const uint8_t* __restrict bgra, size_t width, uint8_t
 
 /// Computes one U and one V sample for each square of 2 x 2 pixels. Each word holds the sums of two 8-bit
 /// channels in 16 bits each: blue and red in one word, green in the other.
-VECTORISED void chroma_of_two_rows(const uint8_t* __restrict upper, const uint8_t* __restrict lower,
+VECTORIZED void chroma_of_two_rows(const uint8_t* __restrict upper, const uint8_t* __restrict lower,
                                    size_t samples, uint8_t* __restrict u, uint8_t* __restrict v) {
     constexpr uint64_t kEvenBytes = 0x00FF00FF00FF00FF;
     for (size_t x = 0; x < samples; ++x) {
@@ -80,7 +80,7 @@ VECTORISED void chroma_of_two_rows(const uint8_t* __restrict upper, const uint8_
     }
 }
 
-VECTORISED void split_pairs(const uint8_t* __restrict pairs, size_t count, uint8_t* __restrict first,
+VECTORIZED void split_pairs(const uint8_t* __restrict pairs, size_t count, uint8_t* __restrict first,
                             uint8_t* __restrict second) {
     for (size_t x = 0; x < count; ++x) {
         first[x] = pairs[2 * x];
@@ -88,7 +88,7 @@ VECTORISED void split_pairs(const uint8_t* __restrict pairs, size_t count, uint8
     }
 }
 
-VECTORISED void double_samples(const uint8_t* __restrict from, size_t count, uint8_t* __restrict to) {
+VECTORIZED void double_samples(const uint8_t* __restrict from, size_t count, uint8_t* __restrict to) {
     for (size_t x = 0; x < count; ++x) to[2 * x] = to[2 * x + 1] = from[x];
 }
 
@@ -97,7 +97,7 @@ VECTORISED void double_samples(const uint8_t* __restrict from, size_t count, uin
 /// green = (298 y - 100 u - 208 v + 128) >> 8,
 /// red = (298 y + 409 v + 128) >> 8.
 /// Whole multiples of 256 are taken out of the shift, so that the rest fits into 16 bits.
-VECTORISED void bgra_row(const uint8_t* __restrict luma_samples, const uint8_t* __restrict u_samples,
+VECTORIZED void bgra_row(const uint8_t* __restrict luma_samples, const uint8_t* __restrict u_samples,
                          const uint8_t* __restrict v_samples, size_t width, uint8_t* __restrict bgra) {
     const auto byte = [](int16_t value) -> uint16_t { return value < 0 ? 0 : value > 255 ? 255 : value; };
     for (size_t x = 0; x < width; ++x) {

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "base/parallel_for.h"
-#include "base/vectorised.h"
+#include "base/vectorized.h"
 #include "codec/colour.h"
 
 namespace quillomar::codec {
@@ -17,7 +17,7 @@ namespace {
 constexpr std::uint32_t kSide = UnfinishedBlocks::kSide;
 
 /// Copies a line of samples. Sets `differences` where the previous samples were different.
-VECTORISED void copy_line(const std::uint8_t* __restrict from, std::size_t width, std::uint8_t* __restrict to,
+VECTORIZED void copy_line(const std::uint8_t* __restrict from, std::size_t width, std::uint8_t* __restrict to,
                           std::uint8_t* __restrict differences) {
     for (std::size_t x = 0; x < width; ++x) {
         differences[x] |= from[x] ^ to[x];

@@ -24,7 +24,7 @@ constexpr std::uint64_t kFloorPixels = 1280 * 720;
 constexpr std::uint64_t kFloorKbps = 400;
 constexpr std::uint64_t kMaxFloorKbps = 1600;
 
-float normalised(float ratio) {
+float normalized(float ratio) {
     return std::isfinite(ratio) ? std::clamp(ratio, 0.1F, 2.0F) : kInitialQualityRatio;
 }
 
@@ -59,7 +59,7 @@ std::uint32_t min_kbps(std::uint64_t pixels) {
 }  // namespace
 
 EncoderSettings encoder_settings_for(std::uint32_t width, std::uint32_t height, float quality_ratio) {
-    const float ratio = normalised(quality_ratio);
+    const float ratio = normalized(quality_ratio);
     const std::uint64_t pixels = std::uint64_t{width} * height;
     const auto target = static_cast<std::uint32_t>(std::round(ratio * static_cast<float>(base_kbps(pixels))));
     return {.quality_milli = static_cast<std::uint32_t>(std::round(ratio * 1000.0F)),

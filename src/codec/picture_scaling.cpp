@@ -9,7 +9,7 @@
 
 #include "base/parallel_for.h"
 #include "base/result.h"
-#include "base/vectorised.h"
+#include "base/vectorized.h"
 
 namespace quillomar::codec {
 namespace {
@@ -65,7 +65,7 @@ Shares shares(const ScaleMapping& axis, std::uint32_t pixels) {
     return shares;
 }
 
-VECTORISED void add_weighted(const std::uint8_t* __restrict row, std::size_t count, std::int32_t weight,
+VECTORIZED void add_weighted(const std::uint8_t* __restrict row, std::size_t count, std::int32_t weight,
                              std::int32_t* __restrict sums) {
     for (std::size_t i = 0; i < count; ++i) sums[i] += row[i] * weight;
 }
@@ -76,7 +76,7 @@ using ChannelBytes = std::uint8_t __attribute__((vector_size(4)));
 
 /// Computes a row of scaled pixels. The sums are integers below 2^53, so they are exact. The additional 0.5
 /// ensures that multiplying by the reciprocal never yields a result below the exact quotient.
-VECTORISED void add_across(const std::int32_t* __restrict sums, const Shares& shares, double area,
+VECTORIZED void add_across(const std::int32_t* __restrict sums, const Shares& shares, double area,
                            std::uint8_t* __restrict row) {
     const double reciprocal = 1 / area;
     const Share* share = shares.all.data();

@@ -37,7 +37,7 @@ bool is_kept(char32_t c) {
 
 /// Truncates the string to `limit` characters and replaces unusual ones, so that the result needs no escaping
 /// in JSON.
-std::string sanitised(std::string_view text, std::size_t limit) {
+std::string sanitized(std::string_view text, std::size_t limit) {
     std::string out;
     for (std::size_t at = 0; at < text.size() && out.size() < limit;) {
         const base::CodePoint c = base::code_point_at(text, at);
@@ -51,10 +51,10 @@ std::string event_json(std::string_view step, std::string_view event,
                        const ConnectionDiagnosticFields& fields) {
     const auto now = std::min<std::uint64_t>(base::unix_time_us(), std::numeric_limits<std::int64_t>::max());
     std::string json = fmt::format(R"({{"timestamp_us":{},"step":"{}","event":"{}","fields":[)", now,
-                                   sanitised(step, kMaxStepLen), sanitised(event, kMaxNameLen));
+                                   sanitized(step, kMaxStepLen), sanitized(event, kMaxNameLen));
     for (const ConnectionDiagnosticField& field : fields) {
         json += fmt::format(R"({}{{"name":"{}","value":"{}"}})", &field == fields.data() ? "" : ",",
-                            sanitised(field.name, kMaxNameLen), sanitised(field.value, kMaxValueLen));
+                            sanitized(field.name, kMaxNameLen), sanitized(field.value, kMaxValueLen));
     }
     return json + "]}";
 }

@@ -6,7 +6,7 @@
 #include "transport/handshake.h"
 #include "transport/handshake_frames.h"
 #include "transport/handshake_wait.h"
-#include "transport/password_authorisation.h"
+#include "transport/password_authorization.h"
 
 namespace quillomar::transport {
 

@@ -23,8 +23,8 @@
 #include "viewer.h"
 
 /// Measures a session at 1920x1080, and the codec alone with the same content. "scenes" measures only that,
-/// and "roads" sessions over slow and bad networks. A further argument selects the scenes or networks
-/// whose names contain it. "clicks" measures how long connecting takes, with this build and with those in the
+/// and "networks" sessions over slow and bad networks. A further argument selects the scenes or networks
+/// whose names contain it. "connect" measures how long connecting takes, with this build and with those in the
 /// folders that follow.
 namespace quillomar::e2e {
 namespace {
@@ -48,9 +48,9 @@ constexpr Scene kScenes[] = {{"still", Activity::Still},
                              {"scrolling-fast", Activity::FastScrolling},
                              {"video", Activity::Video},
                              {"video-60", Activity::Video, 60}};
-constexpr Scene kPages{"pages", Activity::Pages};  // used by "roads"
+constexpr Scene kPages{"pages", Activity::Pages};  // used by "networks"
 
-/// The measurements of "roads", in this order. Each one starts a new host.
+/// The measurements of "networks", in this order. Each one starts a new host.
 constexpr struct {
     codec::Size display;
     PathBenchmark* print;
@@ -279,14 +279,14 @@ void run(std::span<char*> arguments) {
     environment.set("QUILLOMAR_FILE_ROOT", "shared=" + shared.string());
     const testing::SoundServer hosts_speakers;
     const std::string_view part = arguments.empty() ? "" : arguments[0];
-    if (part == "clicks") {
+    if (part == "connect") {
         const Program player({"/proc/self/exe", "still"});
         std::vector<std::filesystem::path> builds(arguments.begin() + 1, arguments.end());
         builds.push_back(std::filesystem::path(CONTROLLER_PROGRAM).parent_path());
-        return print_clicks(builds);
+        return print_connect_times(builds);
     }
     const std::string_view only = arguments.size() > 1 ? arguments[1] : "";
-    if (part == "roads") return run_path_benchmarks(shared, key, only);
+    if (part == "networks") return run_path_benchmarks(shared, key, only);
     Program host({HOST_PROGRAM, "run", "127.0.0.1:0", "--real"});
     const std::string line = host.line_with("listening=").value();
     const std::string host_id = value_after("host_id=", line), address = value_after("listening=", line);

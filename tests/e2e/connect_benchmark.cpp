@@ -154,7 +154,7 @@ const Situation kSituations[] = {
 
 }  // namespace
 
-void print_clicks(const std::vector<std::filesystem::path>& builds) {
+void print_connect_times(const std::vector<std::filesystem::path>& builds) {
     const auto print_row = [](std::string_view name, const std::vector<std::string>& cells) {
         fmt::print("{:26}", name);
         for (const auto& cell : cells) fmt::print("{:>20}", cell);

@@ -72,7 +72,7 @@ void DelayedLink::forward(Direction& direction, const LinkProperties& properties
     if (std::uniform_real_distribution<>()(random_) < properties.loss) return;
     Instant passed = base::monotonic_now();
     if (properties.kbps != 0) {
-        direction.bottleneck.carry(std::uint64_t{properties.kbps} * 125);
+        direction.bottleneck.set_bandwidth(std::uint64_t{properties.kbps} * 125);
         const auto through = direction.bottleneck.pass(packet.size(), passed);
         if (!through) return;
         passed = *through;

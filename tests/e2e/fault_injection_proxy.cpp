@@ -39,7 +39,8 @@ void FaultInjectionProxy::run() {
         const bool idle = in_flight_.empty() && !faults_.download;
         (void)::poll(sources.data(), sources.size(), idle ? -1 : 1);
         if (sources[0].revents != 0) return;
-        for (auto* bottleneck : {&to_host_, &to_controllers_}) bottleneck->carry(std::uint64_t{kbps_} * 125);
+        for (auto* bottleneck : {&to_host_, &to_controllers_})
+            bottleneck->set_bandwidth(std::uint64_t{kbps_} * 125);
         if (faults_.download) {
             download_.run(to_controllers_, base::monotonic_now());
             downloaded_bytes_ = download_.bytes();

@@ -33,7 +33,7 @@ class FaultInjectionProxy {
     /// Returns the address at which controllers reach the host.
     std::string address() const { return front_->local_address()->text(); }
     /// Changes the bandwidth.
-    void carry(std::uint32_t kbps) { kbps_ = kbps; }
+    void set_bandwidth(std::uint32_t kbps) { kbps_ = kbps; }
     /// Returns how many bytes the download has received so far.
     std::uint64_t downloaded_bytes() const { return downloaded_bytes_; }
 

@@ -146,7 +146,7 @@ void print_path_benchmark(const BenchHost& host, std::string_view only) {
         const auto change_rate = [&] {
             if (path.other_kbps == 0) return;
             other = !other;
-            proxy.carry(other ? path.other_kbps : path.faults.kbps);
+            proxy.set_bandwidth(other ? path.other_kbps : path.faults.kbps);
         };
         std::promise<Silence> silence;
         std::optional<std::jthread> listener;

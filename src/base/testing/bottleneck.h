@@ -25,7 +25,7 @@ class Bottleneck {
     Duration queue(Instant now) const { return std::max(free_at_ - now, Duration::zero()); }
 
     /// Changes the bandwidth. Doesn't affect datagrams that are in the queue already.
-    void carry(std::uint64_t bytes_per_second) { bytes_per_second_ = bytes_per_second; }
+    void set_bandwidth(std::uint64_t bytes_per_second) { bytes_per_second_ = bytes_per_second; }
 
  private:
     std::uint64_t bytes_per_second_;

@@ -128,11 +128,11 @@ TEST_F(ReceiveLoopTest, AcceptsAReconnectBeforeTheOldSessionHasEnded) {
     }
 
     const auto back = new_socket();
-    const auto say_hello = [&](ByteView cookie) {
+    const auto send_client_hello = [&](ByteView cookie) {
         const auto hello = testing::client_hello(connection_id, testing::KeyHolder(2), 1, cookie);
         EXPECT_TRUE(back->send_to(hello.encode().value(), daemon));
     };
-    say_hello({});
+    send_client_hello({});
     const Frame retry = next_frame(back);
     Frame close;
     close.connection_id = connection_id;
@@ -141,7 +141,7 @@ TEST_F(ReceiveLoopTest, AcceptsAReconnectBeforeTheOldSessionHasEnded) {
     close.payload = protocol::ControlCloseBody{.code = 0, .detail = 0}.encode();
     ASSERT_TRUE(sessions.to_host.encrypt_frame(close));
     ASSERT_TRUE(socket->send_to(close.encode().value(), daemon));
-    say_hello(protocol::parse_hello_retry_cookie(retry.payload).value().cookie);
+    send_client_hello(protocol::parse_hello_retry_cookie(retry.payload).value().cookie);
     EXPECT_EQ(next_frame(back).payload_type, PayloadType::HsChunk) << "chunk of a HostHello";
 }
 

@@ -54,17 +54,17 @@ Outcome<IoError> AttachDeadline::commit(Instant now) {
     });
 }
 
-void AttachDeadline::pair(Instant now) {
+void AttachDeadline::controller_arrived(Instant now) {
     state_.change([&](State& state) {
         if (state.phase == Phase::Pending && !state.paired_at) state.paired_at = now;
     });
 }
 
-void AttachDeadline::touch(Instant now) {
+void AttachDeadline::record_activity(Instant now) {
     state_.change([&](State& state) { state.last_activity = now; });
 }
 
-void AttachDeadline::on_session_started() {
+void AttachDeadline::session_started() {
     state_.change([](State& state) { ++state.sessions; });
 }
 

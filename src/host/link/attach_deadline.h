@@ -27,9 +27,9 @@ class AttachDeadline {
     Outcome<base::IoError> commit(Instant now);
 
     /// Call this when a controller has sent its first message.
-    void pair(Instant now);
-    void touch(Instant now);
-    void on_session_started();
+    void controller_arrived(Instant now);
+    void record_activity(Instant now);
+    void session_started();
     void session_ended(Instant now);
     /// Call this when the host's part of a handshake is sent, which only accepted controllers get.
     void mark_in_use();
@@ -70,7 +70,7 @@ class AttachedSession {
     AttachedSession(std::shared_ptr<AttachDeadline> attach, std::shared_ptr<RouterInbox> inbox,
                     std::shared_ptr<const base::Waker> ended)
         : attach_(std::move(attach)), inbox_(std::move(inbox)), ended_(std::move(ended)) {
-        attach_->on_session_started();
+        attach_->session_started();
     }
     AttachedSession(const AttachedSession&) = delete;
     AttachedSession& operator=(const AttachedSession&) = delete;

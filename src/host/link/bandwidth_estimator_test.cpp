@@ -20,7 +20,7 @@ class SimulatedSession {
     SimulatedSession(std::uint32_t kbps, Duration queue, Duration one_way = 10ms, double loss = 0)
         : bottleneck_(kbps * kKbps, queue), one_way_(one_way), loss_(loss) {}
 
-    void set_bandwidth(std::uint32_t kbps) { bottleneck_.carry(kbps * kKbps); }
+    void set_bandwidth(std::uint32_t kbps) { bottleneck_.set_bandwidth(kbps * kKbps); }
     void add_download() { download_.emplace(2 * one_way_, now_); }
 
     struct Result {

@@ -98,7 +98,7 @@ AttachReader::Step AttachReader::on_frame(Frame frame) {
             }
             return Next::Continue;
         }
-        deadline_->pair(now);
+        deadline_->controller_arrived(now);
     }
     if (!session_) return on_frame_without_session(std::move(frame), now);
     TRY_DO(forward(std::move(frame)));
@@ -210,7 +210,7 @@ Outcome<std::string> AttachReader::on_material_ack(const Frame& frame, Instant n
     if (!ack) return fail("bad admission material ACK: " + base::debug(ack.error()));
     const bool routine = materials_->is_next_push_routine(pop_.name, now);
     const Acknowledged known = materials_->acknowledge(pop_.name, *ack, now);
-    if (known == Acknowledged::New || known == Acknowledged::Refused) deadline_->touch(now);
+    if (known == Acknowledged::New || known == Acknowledged::Refused) deadline_->record_activity(now);
     const std::string digest = base::to_hex(ack->material_digest);
     if (known == Acknowledged::New || known == Acknowledged::Again) {
         if (!routine) {

@@ -112,7 +112,7 @@ void AttachWorker::remove_ended(Instant now) {
     }
     if (outcome) {
         fmt::print(stderr, "[daemon][tcp] relay stream ended {}; reconnecting\n", name_);
-    } else if (failures_.allows("ended", outcome.error(), base::DuplicateLogFilter::kSameFailure, now)) {
+    } else if (failures_.allows("ended", outcome.error(), base::DuplicateLogFilter::kFailureInterval, now)) {
         fmt::print(stderr, "[daemon][tcp] attach ended {} after {}ms: {}; retrying\n", name_, lived / 1ms,
                    outcome.error());
     }
@@ -190,7 +190,7 @@ void AttachWorker::open(Reason reason, const std::stop_token& stop) {
     const Instant now = base::monotonic_now();
     if (!attach) {
         if (stop.stop_requested()) return;
-        if (failures_.allows("failed", attach.error(), base::DuplicateLogFilter::kSameFailure, now)) {
+        if (failures_.allows("failed", attach.error(), base::DuplicateLogFilter::kFailureInterval, now)) {
             fmt::print(stderr, "[daemon][tcp] attach ({}) failed {}: {}; retrying\n", name_of(reason), name_,
                        attach.error());
         }

@@ -253,14 +253,14 @@ TEST(AttachDeadline, LimitsSetupButNotRunningSessions) {
     EXPECT_EQ(failure(idle.commit(start)), "idle attach deadline passed") << "remains expired";
 
     AttachDeadline slow(start);
-    slow.pair(start + 60s);
-    slow.pair(start + 100s);
+    slow.controller_arrived(start + 60s);
+    slow.controller_arrived(start + 100s);
     EXPECT_EQ(failure(slow.claim(start + 149s)), "");
     EXPECT_FALSE(slow.cancel()) << "a controller is authenticating";
     EXPECT_EQ(failure(slow.check(start + 150s)), "pre-authentication lifetime passed");
 
     AttachDeadline used(start);
-    used.on_session_started();
+    used.session_started();
     EXPECT_EQ(failure(used.commit(start + 10s)), "");
     used.mark_in_use();
     EXPECT_FALSE(used.release_if_idle());

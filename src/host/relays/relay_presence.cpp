@@ -107,7 +107,7 @@ void RelayPresence::send_keepalive(const PopEntry& pop, Relay& relay, Instant no
     const std::string to = pop.relay_addr.text();
     const auto failed = [&](const std::string& error) {
         if (log_.allows(pop.name, fmt::format("failed {} {}", to, error),
-                        base::DuplicateLogFilter::kSameFailure, now))
+                        base::DuplicateLogFilter::kFailureInterval, now))
             fmt::print(stderr, "relay keepalive {} ({}) failed: {}\n", pop.name, to, error);
     };
     const auto message = protocol::encode_keepalive_v3(keepalive);

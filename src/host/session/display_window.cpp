@@ -42,7 +42,7 @@ Size cap_long_edge(const AdmittedSession& session, Size size, std::string_view o
 std::expected<Size, std::string> apply_hint(AdmittedSession& session, const HintBody& hint, Size full,
                                             const protocol::DisplayRect& display) {
     const Size requested{hint.logical_width, hint.logical_height};
-    const std::optional<Size> accepted = normalise_display_request(requested);
+    const std::optional<Size> accepted = normalize_display_request(requested);
     const Size fitted = accepted ? codec::fit_capture_size(full, *accepted, capture_native_enabled()) : full;
     const Size applied = cap_long_edge(session, fitted, "initial encode dims");
     const protocol::AckResult result = answer_to_hint(hint, applied);

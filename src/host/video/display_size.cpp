@@ -46,7 +46,7 @@ std::uint32_t initial_max_long_edge() {
 
 bool capture_native_enabled() { return base::environment("QUILLOMAR_CAPTURE_NATIVE") != "0"; }
 
-std::optional<Size> normalise_display_request(Size requested) {
+std::optional<Size> normalize_display_request(Size requested) {
     if (std::max(requested.width, requested.height) > codec::kMaxSide) return std::nullopt;
     return Size{std::max(requested.width & ~1U, codec::kMinSide),
                 std::max(requested.height & ~1U, codec::kMinSide)};
@@ -54,7 +54,7 @@ std::optional<Size> normalise_display_request(Size requested) {
 
 protocol::AckResult answer_to_hint(const protocol::HintBody& hint, Size applied) {
     const Size wanted{hint.logical_width, hint.logical_height};
-    if (!normalise_display_request(wanted)) return protocol::AckResult::RejectedInvalid;
+    if (!normalize_display_request(wanted)) return protocol::AckResult::RejectedInvalid;
     return applied == wanted ? protocol::AckResult::AcceptedExact : protocol::AckResult::AcceptedClamped;
 }
 

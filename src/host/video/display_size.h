@@ -34,7 +34,7 @@ bool capture_native_enabled();
 
 /// Adjusts a size that a controller has requested so that it can be encoded. Returns std::nullopt if it is
 /// too large.
-std::optional<codec::Size> normalise_display_request(codec::Size requested);
+std::optional<codec::Size> normalize_display_request(codec::Size requested);
 
 /// Returns the answer to a controller's hint. `applied` is the size of the video.
 protocol::AckResult answer_to_hint(const protocol::HintBody& hint, codec::Size applied);

@@ -8,8 +8,8 @@ namespace {
 
 constexpr std::uint32_t kStaticFps = 12;
 constexpr std::uint32_t kFirstSecondFps = 30;
-constexpr std::uint32_t kShortDelay_ms = 50;
-constexpr std::uint32_t kHopelessDelay_ms = 2000;
+constexpr std::uint32_t kShortDelayMs = 50;
+constexpr std::uint32_t kHopelessDelayMs = 2000;
 
 std::uint32_t scaled_down(std::uint32_t fps, float divisor) {
     return std::clamp(static_cast<std::uint32_t>(std::lround(static_cast<float>(fps) / divisor)), 2U,
@@ -28,22 +28,22 @@ void FrameRate::tick(Instant now, const PathCondition& path, bool dynamic) {
     fps = std::clamp(fps, 10U, kMax);
 
     const auto delay = path.delay_ms;
-    if (delay > kHopelessDelay_ms) {
+    if (delay > kHopelessDelayMs) {
         fps_before_static_.reset();
         low_delay_streak_ = 0;
         fps_ = 2;
         return;
     }
-    if (delay >= kShortDelay_ms) {
+    if (delay >= kShortDelayMs) {
         low_delay_streak_ = 0;
     } else if (delay) {
         const bool leap = ++low_delay_streak_ == 3;
         fps = std::min(fps + (leap ? 6 : 1), kMax);
         if (leap) low_delay_streak_ = 0;
     }
-    const bool slow = delay > PathCondition::kLongDelay_ms;
+    const bool slow = delay > PathCondition::kLongDelayMs;
     if (slow) {
-        const float divisor = static_cast<float>(*delay) / PathCondition::kLongDelay_ms;
+        const float divisor = static_cast<float>(*delay) / PathCondition::kLongDelayMs;
         fps = scaled_down(fps, divisor);
         if (fps_before_static_) fps_before_static_ = scaled_down(*fps_before_static_, divisor);
     }

@@ -14,16 +14,16 @@ using codec::kInitialQualityRatio;
 
 constexpr Duration kAdjustInterval = 3s;
 constexpr std::uint32_t kHarmfulLoss = 21;  // in thousandths
-constexpr std::uint32_t kMaxBitrateStep_kbps = 750;
+constexpr std::uint32_t kMaxBitrateStepKbps = 750;
 constexpr float kIncrease = 1.05F;
 
 /// On a slow network, a coarse picture that arrives soon is better than a sharp one that arrives late.
 constexpr std::uint32_t kCoarsestQuantizer = 56;
-constexpr std::uint32_t kLowBandwidth_kbps = 6000;
+constexpr std::uint32_t kLowBandwidthKbps = 6000;
 constexpr Duration kMaxFrameTime = 100ms;           // maximum sending time of a video frame
 constexpr Duration kSharpeningTime = 60ms;          // shorter, because typed text may have to wait for it
 constexpr std::uint32_t kFirstFrameBytes = 32'000;  // bytes; the parity data adds another 50%
-constexpr std::uint32_t kMaxForStill_kbps = 20'000;
+constexpr std::uint32_t kMaxForStillKbps = 20'000;
 constexpr std::uint32_t kScaledBitrateFactor = 3;
 constexpr std::uint64_t kMaxVideoBytesPerSecond = 24'000'000;  // encoders don't use more
 
@@ -33,7 +33,7 @@ EncoderSettings settings_for(codec::Size size, float ratio) {
 
 float delay_multiplier(const PathCondition& path) {
     if (path.delay_ms >= 300U) return 0.85F;
-    if (path.delay_ms >= PathCondition::kLongDelay_ms) return 0.9F;
+    if (path.delay_ms >= PathCondition::kLongDelayMs) return 0.9F;
     return path.delay_ms && *path.delay_ms < 50 && path.zero_loss_streak >= 3 ? kIncrease : 1.0F;
 }
 
@@ -47,7 +47,7 @@ float loss_multiplier(std::uint32_t loss_permille) {
 /// Returns true if the network permits the usual quality.
 bool is_clean(const PathCondition& path) {
     if (path.loss_permille >= PathCondition::kNoticeableLoss) return false;
-    return !path.delay_ms || (path.zero_loss_streak >= 5 && *path.delay_ms < PathCondition::kLongDelay_ms);
+    return !path.delay_ms || (path.zero_loss_streak >= 5 && *path.delay_ms < PathCondition::kLongDelayMs);
 }
 
 }  // namespace
@@ -69,7 +69,7 @@ std::optional<EncoderSettings> PictureQuality::tick(Instant now, const PathCondi
     EncoderSettings settings = settings_for(size, ratio);
     if (ratio > ratio_ && ratio_ > kMinRatio) {
         settings.target_bitrate_kbps =
-            std::min(settings.target_bitrate_kbps, settings_.target_bitrate_kbps + kMaxBitrateStep_kbps);
+            std::min(settings.target_bitrate_kbps, settings_.target_bitrate_kbps + kMaxBitrateStepKbps);
     }
     ratio_ = ratio;
     settings_ = settings;
@@ -109,10 +109,10 @@ EncoderSettings PictureQuality::limited_settings(const BandwidthEstimator& bandw
     const std::uint64_t step = std::bit_floor(speed) / 4;
     const auto bandwidth_kbps = static_cast<std::uint32_t>((speed & ~(step - 1)) / 125);
     std::uint32_t wanted_kbps = settings.target_bitrate_kbps * (scaled ? kScaledBitrateFactor : 1);
-    if (still) wanted_kbps = std::max(wanted_kbps, kMaxForStill_kbps);
+    if (still) wanted_kbps = std::max(wanted_kbps, kMaxForStillKbps);
     settings.target_bitrate_kbps = std::min(wanted_kbps, bandwidth_kbps * 7 / 10);
     settings.full_bitrate_kbps = std::min(wanted_kbps, bandwidth_kbps * 11 / 10);
-    if (bandwidth_kbps < kLowBandwidth_kbps) settings.max_quantizer = kCoarsestQuantizer;
+    if (bandwidth_kbps < kLowBandwidthKbps) settings.max_quantizer = kCoarsestQuantizer;
     settings.max_frame_bytes =
         bandwidth_kbps * static_cast<std::uint32_t>((still ? kSharpeningTime : kMaxFrameTime) / 1ms) / 8;
     return settings;

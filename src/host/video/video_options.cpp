@@ -178,7 +178,7 @@ StreamStep VideoOptions::on_display_hint(ByteView payload, Instant now) {
     const bool first = std::exchange(first_hint_until_, std::nullopt).has_value();
     const bool repeated = std::ranges::equal(last_hint_, payload);  // the answer was lost
     last_hint_.assign(payload.begin(), payload.end());
-    const auto room = normalise_display_request({hint->logical_width, hint->logical_height});
+    const auto room = normalize_display_request({hint->logical_width, hint->logical_height});
     const auto display = primary_display_geometry(*video_.source.backend);
     if (room && !first && !repeated) {
         available_size_ = *room;

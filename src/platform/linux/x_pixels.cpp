@@ -4,12 +4,12 @@
 #include <bit>
 #include <cstring>
 
-#include "base/vectorised.h"
+#include "base/vectorized.h"
 
 namespace quillomar::platform {
 namespace {
 
-VECTORISED void make_opaque(const std::uint8_t* pixels, std::size_t count, std::uint8_t* bgra) {
+VECTORIZED void make_opaque(const std::uint8_t* pixels, std::size_t count, std::uint8_t* bgra) {
     for (std::size_t i = 0; i < count; ++i) {
         std::uint32_t pixel;
         std::memcpy(&pixel, pixels + 4 * i, sizeof pixel);

@@ -11,7 +11,7 @@ namespace {
 
 constexpr Text kName{u"Quillomar"};
 constexpr Text kTagline{u"Remote work, encrypted end to end", u"远程办公,加密直达", u"遠端辦公，加密直達"};
-constexpr Text kInitialising{u"Starting…", u"初始化中…", u"初始化中…"};
+constexpr Text kInitializing{u"Starting…", u"初始化中…", u"初始化中…"};
 constexpr Text kRestoring{u"Restoring your sign-in…", u"恢复会话…", u"正在恢復登入…"};
 constexpr Text kFailed{u"Could not start", u"启动失败", u"啟動失敗"};
 constexpr Text kUnknownError{u"Unknown error", u"未知错误", u"未知的錯誤"};
@@ -24,7 +24,7 @@ constexpr int kLinesOfAdvice = 12, kLinesOfError = 2;
 
 Text label_for(Start::Phase phase) {
     switch (phase) {
-        case Start::Phase::InitBridge: return kInitialising;
+        case Start::Phase::InitBridge: return kInitializing;
         case Start::Phase::Error: return kFailed;
         case Start::Phase::RestoreSession:
         case Start::Phase::Navigating: return kRestoring;

@@ -1,4 +1,4 @@
-#include "transport/password_authorisation.h"
+#include "transport/password_authorization.h"
 
 #include <sodium.h>
 
