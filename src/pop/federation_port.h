@@ -13,11 +13,11 @@ namespace quillomar::pop {
 /// A controller's TCP connection to a host in another region.
 class FederatedLeg {
  public:
-    /// Closes the stream to the home relay, unless carry() was called.
+    /// Closes the stream to the home relay, unless forward() was called.
     virtual ~FederatedLeg() = default;
     /// Starts copying between the controller and the home relay. Doesn't block. Calls `when_over` when either
     /// side has closed the connection.
-    virtual void carry(base::TcpStream client, std::function<void()> when_over) = 0;
+    virtual void forward(base::TcpStream client, std::function<void()> when_over) = 0;
 };
 
 /// The relays of other regions. This base class is for a relay without federation.

@@ -27,7 +27,7 @@ class AdmissionPipelineTest : public ::testing::Test {
  protected:
     AdmissionPipelineTest() {
         reader_.configure(environment_);
-        reader_.take_time(20ms);
+        reader_.set_delay(20ms);
         pipeline_ =
             AdmissionPipeline::start(*read_trust_reader_settings(true).value(), "TEST", 10, [] {}).value();
     }

@@ -131,7 +131,7 @@ void FedDemux::handle(PeerOpened& event, Instant) {
 void FedDemux::handle(StreamData& event, Instant now) {
     const StreamRef stream = event.stream;
     if (legs_.carries(stream)) return legs_.deliver(stream, event.bytes, now);
-    streams_.took(stream, event.bytes.size());
+    streams_.consumed(stream, event.bytes.size());
     const auto found = handshakes_.find(stream.generation);
     if (found == handshakes_.end()) return;
 

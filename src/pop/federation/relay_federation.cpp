@@ -38,7 +38,7 @@ class RedeemedLeg final : public FederatedLeg {
         if (!carried_) awaited_.tunnel->commands.try_send(tunnel_command::CloseStream{awaited_.stream});
     }
 
-    void carry(base::TcpStream client, std::function<void()> when_over) override {
+    void forward(base::TcpStream client, std::function<void()> when_over) override {
         SplicedLeg leg(std::move(client), std::move(when_over));
         const auto sent = awaited_.tunnel->commands.try_send(
             tunnel_command::JoinController{awaited_.stream, proof_, std::move(leg)});

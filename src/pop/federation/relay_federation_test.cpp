@@ -166,7 +166,7 @@ class RelayFederationTest : public ::testing::Test {
         if (!leg) return std::nullopt;
         TcpPair pair = tcp_pair();
         auto over = std::make_shared<std::promise<void>>();
-        leg->carry(std::move(pair.theirs), [over] { over->set_value(); });
+        leg->forward(std::move(pair.theirs), [over] { over->set_value(); });
         return Session{over->get_future(), std::move(host), std::move(pair.ours)};
     }
     static void expect_joined(const Session& session) {

@@ -80,7 +80,7 @@ bool SplicedLegs::write_to(Leg& leg, Instant now) {
         if (!count) return would_block(count.error());
         leg.outgoing.drop(*count);
         leg.last_progress = now;
-        streams_.took(leg.stream, *count);
+        streams_.consumed(leg.stream, *count);
     }
     return true;
 }

@@ -56,18 +56,18 @@ void TunnelStreams::confirm(StreamRef ref) {
     if (!stream->finishing && !stream->closing) stream->deadline.reset();
 }
 
-bool TunnelStreams::lives(StreamRef ref) const {
+bool TunnelStreams::is_open(StreamRef ref) const {
     const TunnelStream* stream = find(ref);
     return stream != nullptr && !stream->finishing && !stream->closing;
 }
 
 std::size_t TunnelStreams::room(StreamRef ref) const {
-    return lives(ref) ? outbound_.room(find(ref)->outbound_size) : 0;
+    return is_open(ref) ? outbound_.room(find(ref)->outbound_size) : 0;
 }
 
 void TunnelStreams::send(StreamRef ref, Bytes bytes) {
     TunnelStream* stream = find(ref);
-    if (!lives(ref) || bytes.empty()) return;
+    if (!is_open(ref) || bytes.empty()) return;
     const std::size_t held = stream->outbound_size;
     stream->outbound_size += bytes.size();
     outbound_.change(held, stream->outbound_size);
@@ -75,18 +75,18 @@ void TunnelStreams::send(StreamRef ref, Bytes bytes) {
     queue_if_sendable(ref.id, *stream);
 }
 
-void TunnelStreams::took(StreamRef ref, std::size_t bytes) {
+void TunnelStreams::consumed(StreamRef ref, std::size_t bytes) {
     TunnelStream* stream = find(ref);
     if (stream == nullptr) return;
     const std::size_t held = stream->buffered + stream->outstanding;
     stream->buffered -= std::min(stream->buffered, bytes);
     inbound_.change(held, stream->buffered + stream->outstanding);
-    if (lives(ref)) grant_receive_credit(ref.id, *stream);
+    if (is_open(ref)) grant_receive_credit(ref.id, *stream);
 }
 
 void TunnelStreams::finish(StreamRef ref, CloseReason reason, Instant now) {
     TunnelStream* stream = find(ref);
-    if (!lives(ref)) return;
+    if (!is_open(ref)) return;
     stream->finishing = reason;
     stream->deadline = now + kFinishTimeout;
     if (stream->outbound.empty()) close(ref.id, *stream, reason, now);

@@ -24,7 +24,7 @@ struct PeerOpened {
     StreamRef stream;
     DEBUG_FIELDS(PeerOpened, stream)
 };
-/// Received data. It counts against the peer's credit until took() is called.
+/// Received data. It counts against the peer's credit until consumed() is called.
 struct StreamData {
     StreamRef stream;
     Bytes bytes;
@@ -80,13 +80,13 @@ class TunnelStreams {
     /// many with this key.
     std::optional<StreamRef> open(std::uint64_t key, Instant now);
     void confirm(StreamRef stream);
-    bool lives(StreamRef stream) const;
+    bool is_open(StreamRef stream) const;
     /// Returns how many bytes send() accepts now.
     std::size_t room(StreamRef stream) const;
     /// Each call starts a new frame.
     void send(StreamRef stream, Bytes bytes);
     /// Allows the peer to send this many more bytes.
-    void took(StreamRef stream, std::size_t bytes);
+    void consumed(StreamRef stream, std::size_t bytes);
     /// Closes the stream after all its data was sent.
     void finish(StreamRef stream, CloseReason reason, Instant now);
     /// Closes the stream immediately, to make room for another one.

@@ -77,11 +77,11 @@ TEST_F(TunnelStreamsTest, CarriesBytesBothWaysAndClosesAfterTheLastByte) {
     dialling.streams.send(out, {3});
     accepting.streams.send(in, {4});
     dialling.streams.finish(out, CloseReason::Ended, now);
-    EXPECT_FALSE(dialling.streams.lives(out));
+    EXPECT_FALSE(dialling.streams.is_open(out));
     exchange();
     EXPECT_THAT(accepting.take_events(), ElementsAre(TunnelEvent(StreamData{in, {1, 2}}), StreamData{in, {3}},
                                                      StreamClosed{in, CloseReason::Ended}));
-    EXPECT_FALSE(accepting.streams.lives(in));
+    EXPECT_FALSE(accepting.streams.is_open(in));
     pass_time(6s);  // longer than the timeout for a missing CLOSE_ACK
     EXPECT_FALSE(dialling.streams.end());
 }
@@ -104,7 +104,7 @@ TEST_F(TunnelStreamsTest, StreamSendsOnlyAsMuchAsItsPeerReads) {
         for (const auto& event : events) {
             const std::size_t count = std::get<StreamData>(event).bytes.size();
             received += count;
-            accepting.streams.took(in, count);
+            accepting.streams.consumed(in, count);
         }
         exchange();
     }
@@ -153,7 +153,7 @@ TEST_F(TunnelStreamsTest, ClosesUnconfirmedOrSilentStreams) {
     EXPECT_THAT(dialling.take_events(),
                 ElementsAre(TunnelEvent(StreamClosed{forgotten, CloseReason::Timeout})));
     pass_time(15s);
-    EXPECT_FALSE(dialling.streams.lives(confirmed));
+    EXPECT_FALSE(dialling.streams.is_open(confirmed));
     EXPECT_FALSE(dialling.streams.end());  // both ends have sent pings
 }
 

@@ -11,7 +11,7 @@ constexpr std::size_t kMaxTurns = 16;
 
 }  // namespace
 
-void HandshakeQueue::wait(const base::IpAddress& address, Instant now) {
+void HandshakeQueue::request_turn(const base::IpAddress& address, Instant now) {
     if (!had_recent_turn(address, now)) last_newcomer_ = now;
 }
 

@@ -11,9 +11,9 @@ namespace quillomar::pop {
 /// address that had its turn without success must wait while other addresses are waiting.
 class HandshakeQueue {
  public:
-    /// A controller with a proven address requests a turn.
-    void wait(const base::IpAddress& address, Instant now);
-    /// The host has answered this controller, or had enough time for it.
+    /// Call this when a controller with a proven address starts a handshake.
+    void request_turn(const base::IpAddress& address, Instant now);
+    /// Call this when the host has answered this controller, or had enough time for it.
     void end_turn(const base::IpAddress& address, Instant now);
     bool must_wait(const base::IpAddress& address, Instant now) const;
 

@@ -237,7 +237,7 @@ RelayDecision RelayTable::from_unknown_sender(Entry& entry, const RelayedFrame& 
         if (unanswered) {
             entry.handshake_queue->end_turn(source.ip, now);
         } else {
-            entry.handshake_queue->wait(source.ip, now);
+            entry.handshake_queue->request_turn(source.ip, now);
         }
     }
     const bool taken = entry.client && entry.client->keeps_slot(source.ip, now);

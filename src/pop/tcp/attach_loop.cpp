@@ -132,8 +132,8 @@ void AttachLoop::make_room() {
 void AttachLoop::read(std::uint64_t token, Instant now) {
     const auto found = attaching_.find(token);
     if (found == attaching_.end()) return;
-    Advance step = Step::GoOn;
-    while (step == Step::GoOn) step = advance(found->second, now);
+    Advance step = Step::Continue;
+    while (step == Step::Continue) step = advance(found->second, now);
     if (step == Step::Wait) return;
     if (!step) refused_log.line("tcp relay attach rejected{}\n", step.error());
     remove(token);
@@ -197,7 +197,7 @@ AttachLoop::Advance AttachLoop::advance(Attaching& connection, Instant now) {
         return enter_leg(connection, accepted, now);
     connection.host = std::move(accepted);
     connection.deadline = now + kMaterialTimeout;
-    return Step::GoOn;
+    return Step::Continue;
 }
 
 AttachLoop::Advance AttachLoop::answer_challenge_request(Attaching& connection, const Frame& frame,
@@ -213,7 +213,7 @@ AttachLoop::Advance AttachLoop::answer_challenge_request(Attaching& connection, 
         return fail(
             fmt::format(" cid={}: challenge {} failed: {}", cid_text(frame.connection_id), step, reason));
     }
-    return Step::GoOn;
+    return Step::Continue;
 }
 
 AttachLoop::Advance AttachLoop::receive_material(Attaching& connection, Instant now) {
@@ -301,7 +301,7 @@ void AttachLoop::enter_federated(Attaching& connection, const Frame& frame) {
     TcpConnSlot slot = leg_slot(leg_slots_, connection.source, true);
     if (!slot) return refuse("active connection limit");
     poller_.forget(connection.stream.fd());
-    leg->carry(std::move(connection.stream), [slot = std::move(slot)] {});
+    leg->forward(std::move(connection.stream), [slot = std::move(slot)] {});
 }
 
 }  // namespace quillomar::pop

@@ -41,7 +41,7 @@ class AttachLoop {
         std::optional<protocol::AdmissionMaterialPush> push = {};
     };
     /// The next step for a connection.
-    enum class Step { Wait, GoOn, Done };
+    enum class Step { Wait, Continue, Done };
     using Advance = std::expected<Step, std::string>;
 
     void accept(Instant now);

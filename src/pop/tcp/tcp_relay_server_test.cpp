@@ -171,13 +171,13 @@ TEST_F(TcpRelayServerTest, HostChoosesAmongWaitingControllers) {
     { const TcpPeer gone = attach_client("127.0.0.6"); }
     const TcpPeer host = attach_host();
 
-    impostor.say_hello({9});  // controllers with a proven identity come first
+    impostor.send_client_hello({9});  // controllers with a proven identity come first
     EXPECT_TRUE(impostor.ends());
 
     hangs_up.write(Bytes{0, 0, 5, 120, 1, 2});  // the beginning of a record
     EXPECT_TRUE(hangs_up.ends());
 
-    refused.say_hello();
+    refused.send_client_hello();
     EXPECT_EQ(host.receive_frame().payload_type, PayloadType::HsClientHello);
     host.send(PayloadType::HsHostAuth);  // has no effect, because the controller hasn't authenticated itself
     host.send(PayloadType::HsCandidateFailed);
@@ -186,7 +186,7 @@ TEST_F(TcpRelayServerTest, HostChoosesAmongWaitingControllers) {
     EXPECT_EQ(refused.receive_frame().payload_type, PayloadType::HsCandidateFailed);
     EXPECT_TRUE(refused.ends());
 
-    last.say_hello();
+    last.send_client_hello();
     EXPECT_EQ(host.receive_frame().payload_type, PayloadType::HsClientHello);
     host.write(Bytes{0, 2, 'h', 'i'});
     EXPECT_EQ(text_of(last.receive()), "hi");
@@ -204,7 +204,7 @@ TEST_F(TcpRelayServerTest, ClosesAHostWhenAllControllersHaveLeft) {
     const TcpPeer first = attach_client("127.0.0.2"), second = attach_client("127.0.0.3");
     {
         const TcpPeer leaves = attach_host();
-        first.say_hello();
+        first.send_client_hello();
         EXPECT_EQ(leaves.receive_frame().payload_type, PayloadType::HsClientHello);
     }
     EXPECT_TRUE(first.ends());

@@ -41,7 +41,7 @@ class TrustReaderService {
     void misbehave(const std::optional<HttpServer::Answer>& answer) { misbehaviour_.set(answer); }
 
     /// Sets the delay of all following answers.
-    void take_time(Duration time) { time_.set(time); }
+    void set_delay(Duration delay) { delay_.set(delay); }
 
     std::size_t requests() const { return http_.requests().size(); }
 
@@ -53,7 +53,7 @@ class TrustReaderService {
     }
 
     Answer answer(const HttpServer::Request& request) const {
-        base::sleep_until(base::monotonic_now() + time_.get(), {});
+        base::sleep_until(base::monotonic_now() + delay_.get(), {});
         if (const auto misbehaviour = misbehaviour_.get()) return *misbehaviour;
         if (request.target == "/reader/internal/v1/host-admission-outcomes") return outcome(request);
         const bool asks_for_status = request.target.starts_with("/reader/internal/v1/hosts/") &&
@@ -102,7 +102,7 @@ class TrustReaderService {
     const TemporaryFolder folder_;
     base::Guarded<std::string> denial_;
     base::Guarded<std::optional<Answer>> misbehaviour_;
-    base::Guarded<Duration> time_;
+    base::Guarded<Duration> delay_;
     HttpServer http_{[this](const auto& request) { return answer(request); },
                      HttpServer::Tls{authority_.issue("IP:127.0.0.1"), authority_.certificate()}};
 };

@@ -42,7 +42,7 @@ class TcpPeer {
         frame.payload = std::move(payload);
         send(frame.encode().value());
     }
-    void say_hello(const protocol::CandidateNonce& nonce = {}) const {
+    void send_client_hello(const protocol::CandidateNonce& nonce = {}) const {
         send(protocol::PayloadType::HsClientHello,
              protocol::build_client_hello_v3(nonce, {}, {}, {}).value());
     }
@@ -94,7 +94,7 @@ class TcpPeer {
 inline bool shake_hands(const TcpPeer& host, const TcpPeer& client,
                         const protocol::CandidateNonce& nonce = {}) {
     using protocol::PayloadType;
-    client.say_hello(nonce);
+    client.send_client_hello(nonce);
     if (host.receive_frame().payload_type != PayloadType::HsClientHello) return false;
     host.send(PayloadType::HsHostHello);
     if (client.receive_frame().payload_type != PayloadType::HsHostHello) return false;
