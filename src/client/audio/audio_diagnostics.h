@@ -35,8 +35,9 @@ enum class AudioCount : std::uint8_t {
     StreamErrors,
     OpenAttempts,
     Reopens,
+    End,  ///< not a counter; must remain the last value
 };
-constexpr std::size_t kAudioCounts = 13;
+constexpr auto kAudioCounts = static_cast<std::size_t>(AudioCount::End);
 
 /// The state of a session's audio, for the user interface.
 struct AudioStatus {

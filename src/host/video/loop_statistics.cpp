@@ -7,9 +7,10 @@
 namespace quillomar::host {
 namespace {
 
-constexpr const char* kStageTexts[] = {"other",        "audio",      "drain",  "housekeeping",
-                                       "capture_wait", "pre_encode", "submit", "collect",
-                                       "post_encode",  "pack",       "send"};
+constexpr std::string_view kStageNames[] = {"other",        "audio",      "drain",  "housekeeping",
+                                            "capture_wait", "pre_encode", "submit", "collect",
+                                            "post_encode",  "pack",       "send"};
+static_assert(std::size(kStageNames) == static_cast<std::size_t>(LoopStage::End));
 
 double window_seconds(Instant start, Instant now) {
     return std::max(std::chrono::duration<double>(now - start).count(), 0.001);
@@ -39,7 +40,7 @@ std::string StageTimer::summary(Instant now) {
     const double seconds = window_seconds(window_start_, now);
     std::string text = "ms-per-second:";
     for (std::size_t i = 0; i < kStages; ++i) {
-        text += fmt::format(" {}={:.0f}", kStageTexts[i], static_cast<double>(stage_us_[i]) / 1000 / seconds);
+        text += fmt::format(" {}={:.0f}", kStageNames[i], static_cast<double>(stage_us_[i]) / 1000 / seconds);
     }
     text += fmt::format(
         " (pacer thread, not this loop: pace_sleep={:.0f}) iterations={:.1f}/s sent_payload_kB={:.0f}/s",

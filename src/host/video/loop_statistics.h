@@ -23,9 +23,11 @@ enum class LoopStage : std::uint8_t {
     PostEncode,
     Pack,
     Send,
+    End,  ///< not a stage; must remain the last value
 };
 
-/// Measures the loop's time per stage. The loop enters the stage Audio once in each iteration.
+/// Measures the loop's time per stage. Each iteration of the loop enters the stage Audio exactly once, which
+/// counts the iterations.
 class StageTimer {
  public:
     explicit StageTimer(Instant now) : window_start_(now), last_switch_(now) {}
@@ -38,7 +40,7 @@ class StageTimer {
     std::string summary(Instant now);
 
  private:
-    static constexpr std::size_t kStages = 11;
+    static constexpr auto kStages = static_cast<std::size_t>(LoopStage::End);
 
     void add_elapsed_time(Instant now);
 

@@ -1,29 +1,36 @@
 #include "pop/server/control_inbox.h"
 
-#include <algorithm>
 #include <utility>
 
 namespace quillomar::pop {
 namespace {
 
-/// For each SenderClass: the length of the queue, and the maximum number of datagrams per take().
 struct Limits {
-    std::size_t waiting;
-    std::size_t taken;
+    std::size_t waiting;  ///< maximum length of the queue
+    std::size_t taken;    ///< maximum number of datagrams per take()
 };
-constexpr std::array<Limits, 5> kLimits = {
-    {{16384, 16384}, {16384, 256}, {2048, 256}, {2048, 256}, {2048, 32}}};
+
+Limits limits_of(SenderClass sender) {
+    switch (sender) {
+        case SenderClass::Host: return {16384, 16384};
+        case SenderClass::Relay: return {16384, 256};
+        case SenderClass::Verified:
+        case SenderClass::Verifying: return {2048, 256};
+        case SenderClass::Unknown: break;
+    }
+    return {2048, 32};
+}
 
 }  // namespace
 
 bool ControlInbox::put(ByteView datagram, const base::SocketAddress& source, SenderClass sender) {
-    const auto index = static_cast<std::size_t>(sender);
     const auto has_room = [&](const Queues& queues) {
-        return queues.of[index].size() < kLimits[index].waiting;
+        const auto queue = queues.of.find(sender);
+        return queue == queues.of.end() || queue->second.size() < limits_of(sender).waiting;
     };
     if (!queues_.read(has_room)) return false;  // remains true below, because only this thread adds datagrams
     ControlDatagram copy{to_bytes(datagram), source};
-    queues_.change([&](Queues& queues) { queues.of[index].push_back(std::move(copy)); });
+    queues_.change([&](Queues& queues) { queues.of[sender].push_back(std::move(copy)); });
     return true;
 }
 
@@ -34,9 +41,8 @@ void ControlInbox::wake() {
 std::deque<ControlDatagram> ControlInbox::take(Instant deadline) {
     std::deque<ControlDatagram> taken;
     queues_.wait_until(deadline, [&](Queues& queues) {
-        for (std::size_t sender = 0; sender < queues.of.size(); ++sender) {
-            std::deque<ControlDatagram>& waiting = queues.of[sender];
-            for (std::size_t i = 0; i < kLimits[sender].taken && !waiting.empty(); ++i) {
+        for (auto& [sender, waiting] : queues.of) {
+            for (std::size_t i = 0; i < limits_of(sender).taken && !waiting.empty(); ++i) {
                 taken.push_back(std::move(waiting.front()));
                 waiting.pop_front();
             }

@@ -1,7 +1,7 @@
 #pragma once
 
-#include <array>
 #include <deque>
+#include <map>
 
 #include "base/bytes.h"
 #include "base/guarded.h"
@@ -15,7 +15,7 @@ struct ControlDatagram {
     base::SocketAddress source;
 };
 
-/// The type of sender, according to its address.
+/// The type of sender, according to its address. The order is that of their priority.
 enum class SenderClass {
     Host,       ///< a registered host
     Relay,      ///< relay of another region
@@ -39,7 +39,7 @@ class ControlInbox {
 
  private:
     struct Queues {
-        std::array<std::deque<ControlDatagram>, 5> of;  // one queue per SenderClass
+        std::map<SenderClass, std::deque<ControlDatagram>> of;
         bool woken = false;
     };
     base::Guarded<Queues> queues_;
