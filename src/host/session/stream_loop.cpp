@@ -134,7 +134,7 @@ void StreamLoop::send_probe(Instant now) {
 /// video frame was encoded would count as overdue.
 void StreamLoop::allow_files(Instant now) {
     const FileAllowance files = video_.qos.file_allowance(now);
-    files_->allow(files.each_transfer, files.path_bytes_per_second);
+    files_->allow(files.bytes, files.path_bytes_per_second);
 }
 
 void StreamLoop::set_pace() {

@@ -44,8 +44,7 @@ std::optional<codec::EncoderSettings> QosController::tick(Instant now, codec::Si
 }
 
 FileAllowance QosController::file_allowance(Instant now) const {
-    constexpr FileAllowance kNone{0, 0}, kSmall{16'384, 65'536}, kUsual{32'768, 131'072},
-        kLarge{65'536, 262'144};
+    constexpr FileAllowance kNone{0}, kSmall{16'384}, kUsual{32'768}, kLarge{65'536};
     constexpr std::uint32_t kHeavyLoss = 101;            // in thousandths
     constexpr std::uint64_t kHighBandwidth = 5'000'000;  // bytes per second
 

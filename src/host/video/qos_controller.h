@@ -12,12 +12,11 @@ namespace quillomar::host {
 
 /// The number of bytes of files that can be sent at a time.
 struct FileAllowance {
-    std::uint64_t each_transfer = 0;
-    std::uint64_t all_transfers = 0;
+    std::uint64_t bytes = 0;  ///< of all transfers together
     /// Sending rate on a slow network, where files use only the bandwidth that other data leaves. 0 on a fast
     /// network, where transfers control their own rate.
     std::uint64_t path_bytes_per_second = 0;
-    DEBUG_FIELDS(FileAllowance, each_transfer, all_transfers, path_bytes_per_second)
+    DEBUG_FIELDS(FileAllowance, bytes, path_bytes_per_second)
 };
 
 /// Distributes the bandwidth among the data of a session. During congestion, files are paused immediately,

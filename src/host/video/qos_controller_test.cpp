@@ -202,7 +202,7 @@ TEST_F(QosQuality, MinimumComesFromTheEnvironment) {
 }
 
 TEST_F(QosFileAllowance, GrowsWithTheLink) {
-    const FileAllowance small{16'384, 65'536}, usual{32'768, 131'072}, large{65'536, 262'144};
+    const FileAllowance small{16'384}, usual{32'768}, large{65'536};
     EXPECT_EQ(qos.file_allowance(now), small);
     for (int i = 0; i < 3; ++i) probe(5ms);
     EXPECT_EQ(qos.file_allowance(now), small) << "at 30 frames per second";
@@ -216,11 +216,11 @@ TEST_F(QosFileAllowance, GrowsWithTheLink) {
     ASSERT_TRUE(qos.next_probe(now));
     EXPECT_EQ(qos.file_allowance(now + 119ms), large);
     EXPECT_EQ(qos.file_allowance(now + 120ms), usual);
-    EXPECT_EQ(qos.file_allowance(now + 255ms), (FileAllowance{0, 0})) << "the probe reply is overdue";
+    EXPECT_EQ(qos.file_allowance(now + 255ms), FileAllowance()) << "the probe reply is overdue";
 }
 
 TEST_F(QosFileAllowance, IsReducedOnlyByCongestion) {
-    const FileAllowance none{0, 0}, small{16'384, 65'536};
+    const FileAllowance none{0}, small{16'384};
     for (int i = 0; i < 3; ++i) probe(300ms, 50);
     EXPECT_EQ(qos.file_allowance(now), small) << "long round trip with some packet loss";
     now += 5s;
