@@ -1,13 +1,15 @@
 #include "pop/replay_table.h"
 
+#include "protocol/relay/relay_fields.h"
+
 namespace quillomar::pop {
 
 std::string_view ReplayTable::check(const std::string& host_id, std::uint64_t nonce,
                                     std::uint64_t timestamp_us, std::uint64_t now_us) {
-    if (now_us > timestamp_us && now_us - timestamp_us > kMessageLifetimeUs) {
+    if (now_us > timestamp_us && now_us - timestamp_us > protocol::kMessageLifetimeUs) {
         return "registration timestamp too old";
     }
-    if (timestamp_us > now_us && timestamp_us - now_us > kMessageLifetimeUs) {
+    if (timestamp_us > now_us && timestamp_us - now_us > protocol::kMessageLifetimeUs) {
         return "registration timestamp in the future";
     }
     if (const auto known = by_host_.find(host_id); known != by_host_.end()) {

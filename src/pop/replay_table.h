@@ -8,9 +8,6 @@
 
 namespace quillomar::pop {
 
-/// Signed messages are valid from 300 seconds before to 300 seconds after their timestamp, in microseconds.
-constexpr std::uint64_t kMessageLifetimeUs = 300'000'000;
-
 /// Detects repeated messages of hosts. Verify the signature first.
 ///
 /// If the table is full, the host that has been silent for the longest time is removed, so that a flood of

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "protocol/relay/relay_fields.h"
+
 namespace quillomar::pop {
 namespace {
 
@@ -9,10 +11,11 @@ constexpr std::uint64_t kNow = 1'000'000'000'000;
 
 TEST(ReplayTable, AcceptsEachMessageOnceAndOnlyNearItsTime) {
     ReplayTable table;
-    EXPECT_EQ(table.check("a", 5, kNow - kMessageLifetimeUs, kNow), "");
-    EXPECT_EQ(table.check("b", 5, kNow - kMessageLifetimeUs - 1, kNow), "registration timestamp too old");
-    EXPECT_EQ(table.check("b", 5, kNow + kMessageLifetimeUs, kNow), "");
-    EXPECT_EQ(table.check("c", 5, kNow + kMessageLifetimeUs + 1, kNow),
+    EXPECT_EQ(table.check("a", 5, kNow - protocol::kMessageLifetimeUs, kNow), "");
+    EXPECT_EQ(table.check("b", 5, kNow - protocol::kMessageLifetimeUs - 1, kNow),
+              "registration timestamp too old");
+    EXPECT_EQ(table.check("b", 5, kNow + protocol::kMessageLifetimeUs, kNow), "");
+    EXPECT_EQ(table.check("c", 5, kNow + protocol::kMessageLifetimeUs + 1, kNow),
               "registration timestamp in the future");
     EXPECT_EQ(table.check("a", 5, kNow, kNow), "registration nonce did not increase");
     EXPECT_EQ(table.check("b", 6, kNow, kNow), "registration timestamp regressed");

@@ -6,12 +6,10 @@
 #include "base/poller.h"
 #include "base/thread.h"
 #include "base/udp_socket.h"
+#include "protocol/relay/relay_probe.h"
 
 namespace quillomar::transport {
 namespace {
-
-constexpr std::uint8_t kProbe = 0xF1;
-constexpr std::uint8_t kAnswer = 0xF2;
 
 struct Sample {
     enum class State { Pending, Sent, Replied, Lost, NotSent };
@@ -86,7 +84,7 @@ class Sampling {
         Sample& sample = samples_[i];
         if (sample.state == Sample::State::Sent) {
             sample.state = Sample::State::Lost;
-        } else if (const auto sent = sockets_[i]->send({&kProbe, 1}); !sent) {
+        } else if (const auto sent = sockets_[i]->send({&protocol::kRelayProbe, 1}); !sent) {
             sample.state = sent.error().is_timeout() ? Sample::State::NotSent : Sample::State::Lost;
         } else {
             sample.state = Sample::State::Sent;
@@ -98,7 +96,7 @@ class Sampling {
         Sample& sample = samples_[i];
         std::array<std::uint8_t, 8> datagram;
         const auto received = sockets_[i]->try_receive_from(datagram);
-        if (received && !(received->size == 1 && datagram[0] == kAnswer)) return;
+        if (received && !(received->size == 1 && datagram[0] == protocol::kRelayProbeAnswer)) return;
         if (!received && received.error().is_timeout()) return;
         poller_.forget(sockets_[i]->fd());
         if (sample.state != Sample::State::Sent) return;

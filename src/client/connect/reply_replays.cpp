@@ -1,13 +1,9 @@
 #include "client/connect/reply_replays.h"
 
 #include "base/make_leaked.h"
+#include "protocol/relay/relay_fields.h"
 
 namespace quillomar::client {
-namespace {
-
-constexpr std::uint64_t kReplyLifetimeUs = 300'000'000;
-
-}  // namespace
 
 RendezvousReplyReplays& RendezvousReplyReplays::instance() {
     static auto& replays = base::make_leaked<RendezvousReplyReplays>();
@@ -26,7 +22,8 @@ Outcome<std::string> RendezvousReplyReplays::record(const crypto::Ed25519PublicK
         }
         if (newest.size() >= kMaxReplies) {
             std::erase_if(newest, [&](const auto& entry) {
-                return timestamp_us > kReplyLifetimeUs && entry.second < timestamp_us - kReplyLifetimeUs;
+                return timestamp_us > protocol::kMessageLifetimeUs &&
+                       entry.second < timestamp_us - protocol::kMessageLifetimeUs;
             });
         }
         if (newest.size() >= kMaxReplies) return fail(std::string("ZQ-RV1 reply replay cache full"));

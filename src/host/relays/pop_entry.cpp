@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "base/strings.h"
-#include "host/relays/relay_clock.h"
+#include "protocol/relay/relay_fields.h"
 #include "transport/relay_directory.h"
 
 namespace quillomar::host {
@@ -40,8 +40,10 @@ std::vector<PopEntry> filter_pops_by_region(const std::vector<PopEntry>& pops, s
 }
 
 std::string_view check_message_time(std::uint64_t timestamp_us, std::uint64_t now_us) {
-    if (now_us > timestamp_us && now_us - timestamp_us > kMessageLifetimeUs) return "stale timestamp";
-    if (timestamp_us > now_us && timestamp_us - now_us > kMessageLifetimeUs) return "future timestamp";
+    if (now_us > timestamp_us && now_us - timestamp_us > protocol::kMessageLifetimeUs)
+        return "stale timestamp";
+    if (timestamp_us > now_us && timestamp_us - now_us > protocol::kMessageLifetimeUs)
+        return "future timestamp";
     return "";
 }
 

@@ -6,11 +6,9 @@
 #include "base/clock.h"
 #include "base/guarded.h"
 #include "host/relays/relay_state_files.h"
+#include "protocol/relay/relay_fields.h"
 
 namespace quillomar::host {
-
-/// Hosts and relays reject messages whose timestamp is further than this from their own time.
-constexpr std::uint64_t kMessageLifetimeUs = 300'000'000;
 
 /// Returns the timestamps for messages to relays. Relays reject a message that isn't newer than the previous
 /// one, so the timestamps keep growing even if the clock is set back, and even if the host restarts in the
@@ -25,7 +23,7 @@ class RelayClock {
     std::uint64_t now_us() {
         return last_.change([&](std::uint64_t& last) {
             const std::uint64_t now = unix_time_us_();
-            const bool accepted = last >= now && last - now < kMessageLifetimeUs;
+            const bool accepted = last >= now && last - now < protocol::kMessageLifetimeUs;
             last = accepted ? last + 1 : now;
             writer_.write([time = last] { save_last_relay_time(time); });
             return last;

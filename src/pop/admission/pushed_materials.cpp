@@ -22,7 +22,8 @@ std::string_view fault_of(const MaterialIntake::Leg& leg, const protocol::Admiss
         return "push key does not match the key this cid registered with";
     if (push.attach_challenge != leg.challenge) return "push is not bound to this connection's challenge";
     const auto [earlier, later] = std::minmax(push.timestamp_us, now_us);
-    return later - earlier > kMessageLifetimeUs ? "push timestamp outside the acceptance window" : "";
+    return later - earlier > protocol::kMessageLifetimeUs ? "push timestamp outside the acceptance window"
+                                                          : "";
 }
 
 /// Returns an error if the snapshot expires too soon for an admission, otherwise an empty string.

@@ -3,6 +3,7 @@
 #include "pop/request_logs.h"
 #include "pop/server/nat_probe.h"
 #include "protocol/relay/federated_reply.h"
+#include "protocol/relay/relay_probe.h"
 #include "protocol/relay/stun_binding.h"
 
 namespace quillomar::pop {
@@ -52,8 +53,8 @@ void ControlLoop::handle(const ControlDatagram& datagram, Instant now) {
 
 bool ControlLoop::handle_request(const ControlDatagram& datagram, Instant now) {
     const base::SocketAddress& source = datagram.source;
-    if (is_probe(datagram.bytes)) {
-        context_.answer("probe pong", {&kProbeAnswer, 1}, source);
+    if (protocol::is_relay_probe(datagram.bytes)) {
+        context_.answer("probe pong", {&protocol::kRelayProbeAnswer, 1}, source);
         return true;
     }
     if (const auto response = protocol::build_stun_binding_response(datagram.bytes, source)) {

@@ -11,8 +11,9 @@ namespace {
 using protocol::cid_text;
 
 std::string_view check_replay(std::uint64_t last_us, std::uint64_t timestamp_us, std::uint64_t now_us) {
-    if (now_us > timestamp_us && now_us - timestamp_us > kMessageLifetimeUs) return "stale timestamp";
-    if (timestamp_us > now_us && timestamp_us - now_us > kMessageLifetimeUs)
+    if (now_us > timestamp_us && now_us - timestamp_us > protocol::kMessageLifetimeUs)
+        return "stale timestamp";
+    if (timestamp_us > now_us && timestamp_us - now_us > protocol::kMessageLifetimeUs)
         return "timestamp too far in future";
     return timestamp_us <= last_us ? "non-monotonic timestamp" : "";
 }

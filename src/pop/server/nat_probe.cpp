@@ -4,6 +4,7 @@
 
 #include "pop/server/source_key_limiter.h"
 #include "protocol/frame.h"
+#include "protocol/relay/relay_probe.h"
 #include "protocol/relay/stun_binding.h"
 
 namespace quillomar::pop {
@@ -26,8 +27,9 @@ void respond(const base::UdpSocket& socket, const std::stop_token& stop) {
         }
         const auto datagram = ByteView(buffer).first(received->size);
         const base::SocketAddress& source = received->source;
-        if (is_probe(datagram)) {
-            if (limiter.allow(source.ip, kProbeKey, now)) (void)socket.send_to({&kProbeAnswer, 1}, source);
+        if (protocol::is_relay_probe(datagram)) {
+            if (limiter.allow(source.ip, kProbeKey, now))
+                (void)socket.send_to({&protocol::kRelayProbeAnswer, 1}, source);
         } else if (const auto response = protocol::build_stun_binding_response(datagram, source)) {
             if (limiter.allow(source.ip, kStunKey, now)) (void)socket.send_to(*response, source);
         }

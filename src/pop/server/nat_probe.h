@@ -7,10 +7,6 @@
 /// longer than its request, so the relay can't be used to amplify attacks.
 namespace quillomar::pop {
 
-constexpr std::uint8_t kProbe = 0xF1;
-constexpr std::uint8_t kProbeAnswer = 0xF2;
-inline bool is_probe(ByteView datagram) { return datagram.size() == 1 && datagram[0] == kProbe; }
-
 /// Keys for limiting the rate of these answers.
 constexpr const char* kStunKey = "stun-binding";
 constexpr const char* kProbeKey = "relay-probe";

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/testing/loopback.h"
+#include "protocol/relay/relay_probe.h"
 #include "protocol/relay/stun_binding.h"
 
 namespace quillomar::pop {
@@ -13,7 +14,7 @@ TEST(NatProbe, ResponderLimitsEachSource) {
     const auto address = *server.local_address();
     const auto responder = start_probe_responder(std::move(server));
     ASSERT_TRUE(responder);
-    for (int i = 0; i < 21; ++i) ASSERT_TRUE(client.send_to({&kProbe, 1}, address));
+    for (int i = 0; i < 21; ++i) ASSERT_TRUE(client.send_to({&protocol::kRelayProbe, 1}, address));
     const Bytes stun = protocol::build_stun_binding_request({});
     ASSERT_TRUE(client.send_to(stun, address));
 
@@ -22,7 +23,7 @@ TEST(NatProbe, ResponderLimitsEachSource) {
         const auto answer = client.receive_from(buffer, base::monotonic_now() + 5s);
         ASSERT_TRUE(answer);
         EXPECT_EQ(answer->size, 1u);
-        EXPECT_EQ(buffer[0], kProbeAnswer);
+        EXPECT_EQ(buffer[0], protocol::kRelayProbeAnswer);
     }
     EXPECT_FALSE(client.receive_from(buffer, base::monotonic_now() + 20ms))
         << "the source has reached its limit";

@@ -5,8 +5,8 @@
 
 #include "pop/request_logs.h"
 #include "pop/server/address_proofs.h"
-#include "pop/server/nat_probe.h"
 #include "protocol/relay/peer_record.h"
+#include "protocol/relay/relay_probe.h"
 #include "protocol/relay/relay_texts.h"
 
 namespace quillomar::pop {
@@ -16,7 +16,7 @@ using protocol::cid_text;
 
 /// A cheap check. Returns true for all datagrams that the control loop can answer.
 bool may_be_request(ByteView datagram) {
-    if (is_probe(datagram)) return true;
+    if (protocol::is_relay_probe(datagram)) return true;
     const bool may_be_stun = datagram.size() >= 20 && datagram[0] == 0 && datagram[1] == 1;
     const std::string_view text = text_of(datagram);
     const std::size_t begin = std::min(text.find_first_not_of(" \t\r\n\v\f"), text.size());

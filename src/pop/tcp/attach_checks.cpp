@@ -70,7 +70,8 @@ Outcome<std::string> AttachChecks::check_host(const AcceptedAttach& host) {
     const protocol::TcpAttach& attach = host.attach;
     const std::uint64_t now_us = base::unix_time_us();
     const auto [earlier, later] = std::minmax(attach.timestamp_us, now_us);
-    if (later - earlier > kMessageLifetimeUs) return refuse(attach.connection_id, "stale timestamp");
+    if (later - earlier > protocol::kMessageLifetimeUs)
+        return refuse(attach.connection_id, "stale timestamp");
     if (!crypto::default_suite().ed25519_verify(
             host.binding.host_key, protocol::tcp_attach_preimage(attach, attach.timestamp_us, attach.nonce),
             attach.signature)) {

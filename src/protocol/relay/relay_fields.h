@@ -19,6 +19,9 @@ using Nonce32 = std::array<std::uint8_t, 32>;
 /// Maximum length of host ids in messages between relays, and in requests from controllers in other regions.
 constexpr std::size_t kMaxHostIdLen = 128;
 
+/// All receivers reject signed messages whose timestamp is further than this from their own time.
+constexpr std::uint64_t kMessageLifetimeUs = 300'000'000;
+
 inline bool has_tag(ByteView message, std::string_view tag) { return text_of(message).starts_with(tag); }
 
 /// Appends an address in its compact form: family, address bytes, port.
