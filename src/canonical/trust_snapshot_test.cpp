@@ -168,11 +168,11 @@ TEST(TrustSnapshot, Version4ListsControllersAllowedPerHost) {
     EXPECT_EQ(snapshot.epoch, 300u);
     ASSERT_EQ(snapshot.governance_controllers.size(), 1u);
     EXPECT_EQ(base::to_hex(snapshot.governance_controllers[0].key).substr(0, 8), "03a107bf");
-    EXPECT_TRUE(snapshot.governance_controllers[0].may_reach(host));
-    EXPECT_FALSE(snapshot.governance_controllers[0].may_reach(std::string(32, '0')));
+    EXPECT_TRUE(snapshot.governance_controllers[0].may_control(host));
+    EXPECT_FALSE(snapshot.governance_controllers[0].may_control(std::string(32, '0')));
     ASSERT_EQ(snapshot.device_grants.size(), 1u);
     EXPECT_EQ(base::to_hex(snapshot.device_grants[0].controller.key).substr(0, 8), "d9807358");
-    EXPECT_TRUE(snapshot.device_grants[0].controller.may_reach(host));
+    EXPECT_TRUE(snapshot.device_grants[0].controller.may_control(host));
     EXPECT_EQ(snapshot.device_grants[0].not_after_ms, 1700000030000u);
 }
 

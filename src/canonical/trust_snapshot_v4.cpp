@@ -23,7 +23,7 @@ TrustedControllerEntry read_controller(const MapEntries& fields, std::string_vie
 
 }  // namespace
 
-bool TrustedControllerEntry::may_reach(std::string_view host_id) const {
+bool TrustedControllerEntry::may_control(std::string_view host_id) const {
     return !allowed_host_ids ||
            std::binary_search(allowed_host_ids->begin(), allowed_host_ids->end(), host_id);
 }

@@ -16,7 +16,7 @@ struct TrustedControllerEntry {
     /// In ascending order; std::nullopt: all hosts.
     std::optional<std::vector<std::string>> allowed_host_ids;
 
-    bool may_reach(std::string_view host_id) const;
+    bool may_control(std::string_view host_id) const;
     DEBUG_FIELDS(TrustedControllerEntry, key, allowed_host_ids)
 };
 

@@ -28,7 +28,7 @@ std::vector<crypto::Ed25519PublicKey> controller_keys(const AttachRegime& regime
 
 }  // namespace
 
-bool AdmittedSnapshot::Controller::reaches(std::string_view host_id) const {
+bool AdmittedSnapshot::Controller::may_control(std::string_view host_id) const {
     return all_hosts ||
            std::find(allowed_host_ids.begin(), allowed_host_ids.end(), host_id) != allowed_host_ids.end();
 }
@@ -47,10 +47,10 @@ std::string_view authorize_controller(const AdmittedSnapshot& snapshot,
     if (const auto* grant = find(snapshot.device_grants, controller)) {
         if (governance) return "key_in_both_segments";
         if (now_ms >= grant->not_after_ms) return "grant_expired";
-        return grant->reaches(host_id) ? "" : "device_host_not_in_acl";
+        return grant->may_control(host_id) ? "" : "device_host_not_in_acl";
     }
     if (!governance) return "controller_not_authorized";
-    return governance->reaches(host_id) ? "" : "governance_host_not_in_acl";
+    return governance->may_control(host_id) ? "" : "governance_host_not_in_acl";
 }
 
 std::string authorized_set_sha16(const AttachRegime& regime) {

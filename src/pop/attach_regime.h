@@ -17,7 +17,7 @@ struct AdmittedSnapshot {
         std::vector<std::string> allowed_host_ids;
         bool all_hosts = false;
 
-        bool reaches(std::string_view host_id) const;
+        bool may_control(std::string_view host_id) const;
     };
     struct DeviceGrant : Controller {
         std::uint64_t not_after_ms = 0;

@@ -26,7 +26,7 @@ std::vector<crypto::Ed25519PublicKey> HostTrust::keys_for(std::string_view host_
     std::vector<crypto::Ed25519PublicKey> keys;
     if (enrollment_refusal) return keys;
     for (const auto& controller : controllers) {
-        if (controller.may_reach(host_id)) keys.push_back(controller.key);
+        if (controller.may_control(host_id)) keys.push_back(controller.key);
     }
     return keys;
 }

@@ -184,7 +184,7 @@ std::string run_daemon(std::string_view bind_address, BackendKind backend) {
     if (!loop) return loop.error();
     // The new program doesn't know which controllers are refused and which notifications are still due.
     const auto can_restart = [&] { return loop->idle() && notices->idle(); };
-    while (!end_signals.arrived() && !(update.arrived(base::monotonic_now()) && can_restart()))
+    while (!end_signals.arrived() && !(update.available(base::monotonic_now()) && can_restart()))
         loop->serve_next();
     loop->end_sessions();
     end_signals.release();

@@ -77,17 +77,17 @@ class FileService::Worker {
     void handle(ReceivedFrame& received) {
         Frame& frame = received.frame;
         if (auto opened = link_.receive.decrypt_frame(frame); !opened) {
-            return complain("ignoring undecryptable payload", base::debug(opened.error()));
+            return log_failure("ignoring undecryptable payload", base::debug(opened.error()));
         }
         const Instant now = base::monotonic_now();
         if (frame.payload_type == PayloadType::FileBlock) {
             auto block = FileBlock::decode(frame.payload);
             if (block) return dispatcher_.handle_inbound(*std::move(block), now);
-            complain("ignoring malformed block", base::debug(block.error()));
+            log_failure("ignoring malformed block", base::debug(block.error()));
         } else {
             const auto message = FileMessage::decode(frame.payload_type, frame.payload);
             if (message) return dispatcher_.handle_message(*message, now, now - received.received_at);
-            complain("ignoring malformed payload", base::debug(message.error()));
+            log_failure("ignoring malformed payload", base::debug(message.error()));
         }
     }
 
@@ -126,19 +126,19 @@ class FileService::Worker {
             frame.timestamp_us = base::unix_time_us();
             frame.payload = std::move(payload.payload);
             if (!link_.seal(frame) || !batch.add(frame)) {
-                complain("send failed", base::debug(frame.payload_type) + " doesn't fit a packet");
+                log_failure("send failed", base::debug(frame.payload_type) + " doesn't fit a packet");
             }
         }
         std::vector<ByteView> packets(batch.size());
         for (std::size_t i = 0; i < packets.size(); ++i) packets[i] = batch[i];
         for (std::span<const ByteView> rest = packets; !rest.empty();) {
             const auto sent = link_.sender.send_packets(rest, link_.peer);
-            if (!sent) complain("send failed", base::debug(sent.error()));
+            if (!sent) log_failure("send failed", base::debug(sent.error()));
             rest = rest.subspan(sent.value_or(1));
         }
     }
 
-    void complain(std::string_view what, const std::string& error) {
+    void log_failure(std::string_view what, const std::string& error) {
         if (!log_.allows_line(base::monotonic_now())) return;
         fmt::print(stderr, "    [file] {}: {}\n", what, error);
     }

@@ -154,14 +154,14 @@ void send_capture_unavailable(SessionLink& link, protocol::CaptureUnavailableKin
                                            .detail = static_cast<std::uint16_t>(kind)};
     Frame frame = control_frame(PayloadType::ControlClose, close.encode());
     const std::string_view name = protocol::capture_unavailable_name(kind);
-    auto complain = [&](std::string_view step, const std::string& error) {
+    auto log_failure = [&](std::string_view step, const std::string& error) {
         fmt::print(stderr,
                    "[capture] could not tell controller the screen is unavailable (kind={}): {}: {}\n", name,
                    step, error);
     };
-    if (auto sealed = link.seal(frame); !sealed) return complain("encrypt", base::debug(sealed.error()));
+    if (auto sealed = link.seal(frame); !sealed) return log_failure("encrypt", base::debug(sealed.error()));
     if (auto sent = link.listener.send_frame(frame, link.peer); !sent) {
-        return complain("send", base::debug(sent.error()));
+        return log_failure("send", base::debug(sent.error()));
     }
     link.resend_last_message(frame);
     fmt::print(stderr, "[capture] told controller the screen is unavailable (kind={})\n", name);

@@ -207,9 +207,9 @@ TEST_F(AttachWorkerTest, RegistersAgainIfTheRelayRejectsTheAttach) {
 }
 
 TEST_F(AttachWorkerTest, SendsTheRelayMissingAdmissionMaterial) {
-    AdmissionDocuments held({{1, 2, 3}, {}, {}, {4}, {}});
-    held.expires_at_ms = base::unix_time_ms() + 60'000;
-    materials_->set(std::make_shared<const AdmissionDocuments>(held));
+    AdmissionDocuments documents({{1, 2, 3}, {}, {}, {4}, {}});
+    documents.expires_at_ms = base::unix_time_ms() + 60'000;
+    materials_->set(std::make_shared<const AdmissionDocuments>(documents));
     workers_.set_registered(true);
     const Leg early = accept_attached();  // the relay hasn't received the registration yet
     materials_->registered("SG");
@@ -224,16 +224,16 @@ TEST_F(AttachWorkerTest, SendsTheRelayMissingAdmissionMaterial) {
     EXPECT_TRUE(protocol::decode_tcp_attach(leg.read().payload));
     const auto push = protocol::decode_admission_material_push(leg.read().payload).value();
     EXPECT_EQ(push.attach_challenge, challenge.challenge_nonce);
-    EXPECT_EQ(push.material_digest, held.digest);
+    EXPECT_EQ(push.material_digest, documents.digest);
     EXPECT_TRUE(crypto::default_suite().ed25519_verify(
         host_->public_key, protocol::admission_material_push_preimage(push), push.signature));
-    Bytes envelope(protocol::encode_admission_envelope(held.content)->size());
+    Bytes envelope(protocol::encode_admission_envelope(documents.content)->size());
     ASSERT_TRUE(leg.stream->read_exact(envelope, base::monotonic_now() + 10s));
-    EXPECT_EQ(envelope, protocol::encode_admission_envelope(held.content));
+    EXPECT_EQ(envelope, protocol::encode_admission_envelope(documents.content));
 
-    send(protocol::encode_admission_material_ack({held.digest, true}));
+    send(protocol::encode_admission_material_ack({documents.digest, true}));
     const auto known = [&] {
-        return materials_->acknowledged_digest("SG", base::unix_time_ms()) == held.digest;
+        return materials_->acknowledged_digest("SG", base::unix_time_ms()) == documents.digest;
     };
     for (const Instant end = base::monotonic_now() + 10s; !known() && base::monotonic_now() < end;) {
         std::this_thread::yield();

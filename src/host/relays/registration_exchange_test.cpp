@@ -61,9 +61,9 @@ TEST(RegistrationExchange, RetriesSilentRelaysLessAndLessOften) {
 TEST(AdmissionMaterialTable, SendsEachRelayOnlyMissingMaterial) {
     using Acknowledged = AdmissionMaterialTable::Acknowledged;
     const auto material = [](std::uint8_t number, std::uint64_t expires_at_ms) {
-        AdmissionDocuments held({{number}, {}, {}, {}, {}});
-        held.expires_at_ms = expires_at_ms;
-        return std::make_shared<const AdmissionDocuments>(std::move(held));
+        AdmissionDocuments documents({{number}, {}, {}, {}, {}});
+        documents.expires_at_ms = expires_at_ms;
+        return std::make_shared<const AdmissionDocuments>(std::move(documents));
     };
     AdmissionMaterialTable table;
     const Instant now = Instant() + 1h;
@@ -83,8 +83,8 @@ TEST(AdmissionMaterialTable, SendsEachRelayOnlyMissingMaterial) {
     table.on_connection_rejected("HK", now);
     EXPECT_EQ(table.material_to_push("HK", now, 0), nullptr);
 
-    const auto ack = [&](const auto& held, bool cached) {
-        return table.acknowledge("SG", {held->digest, cached}, now + 20s);
+    const auto ack = [&](const auto& documents, bool cached) {
+        return table.acknowledge("SG", {documents->digest, cached}, now + 20s);
     };
     EXPECT_EQ(ack(first, false), Acknowledged::Refused);
     EXPECT_EQ(ack(first, false), Acknowledged::RefusedAgain);

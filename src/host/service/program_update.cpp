@@ -26,7 +26,7 @@ fs::file_time_type written_at(const fs::path& program) {
 ProgramUpdate::ProgramUpdate(fs::path program)
     : program_(std::move(program)), running_(written_at(program_)), found_(running_) {}
 
-bool ProgramUpdate::arrived(Instant now) {
+bool ProgramUpdate::available(Instant now) {
     if (now < next_check_) return false;
     next_check_ = now + kPollInterval;
     const auto written = written_at(program_);

@@ -15,7 +15,7 @@ class ProgramUpdate {
 
     /// Returns true if there is a new program. Checks the file every two seconds, and ignores it while it is
     /// still being written.
-    bool arrived(Instant now);
+    bool available(Instant now);
     /// Replaces this process with the new program, with the same arguments. Returns only if that fails, with
     /// the reason.
     std::string restart_with_update() const;

@@ -15,21 +15,21 @@ TEST(ProgramUpdate, IsReportedOnceTheNewProgramIsComplete) {
     std::ofstream(program) << "old";
     ProgramUpdate update(program);
     Instant now = base::monotonic_now();
-    const auto arrived = [&] { return update.arrived(now += 2s); };
+    const auto available = [&] { return update.available(now += 2s); };
     const auto write_after = [&](std::chrono::seconds seconds) {
         std::filesystem::last_write_time(program, std::filesystem::last_write_time(program) + seconds);
     };
 
-    EXPECT_FALSE(arrived() || arrived());
+    EXPECT_FALSE(available() || available());
     write_after(1s);
-    EXPECT_FALSE(arrived());
+    EXPECT_FALSE(available());
     write_after(1s);
-    EXPECT_FALSE(arrived()) << "the file may still be written";
-    EXPECT_TRUE(arrived());
-    EXPECT_FALSE(update.arrived(now + 1s)) << "checked too soon after the last check";
-    EXPECT_TRUE(arrived()) << "reported again in case the caller couldn't act on it";
+    EXPECT_FALSE(available()) << "the file may still be written";
+    EXPECT_TRUE(available());
+    EXPECT_FALSE(update.available(now + 1s)) << "checked too soon after the last check";
+    EXPECT_TRUE(available()) << "reported again in case the caller couldn't act on it";
     std::filesystem::remove(program);
-    EXPECT_FALSE(arrived() || arrived());
+    EXPECT_FALSE(available() || available());
 }
 
 }  // namespace

@@ -100,7 +100,7 @@ std::expected<Replacement::Pending, std::string> Replacement::answer(const proto
     // Behind a relay, other controllers have the same address as the session's own one. Only they are
     // throttled. The gate limits the number of signatures that have to be checked.
     const bool own_controller = hello.is_signed_by(session_.controller.key);
-    if (const auto wait = attempts.throttled(connection_id, source.ip, now); wait && !own_controller) {
+    if (const auto wait = attempts.required_delay(connection_id, source.ip, now); wait && !own_controller) {
         return fail(fmt::format("replacement ClientHello throttled for {}ms", *wait / 1ms));
     }
     const std::string_view untrusted =

@@ -10,8 +10,8 @@ constexpr Duration kAttemptLifetime = 60s;
 
 }  // namespace
 
-std::optional<Duration> ReplacementAttempts::throttled(std::uint64_t connection_id,
-                                                       const base::IpAddress& source, Instant now) {
+std::optional<Duration> ReplacementAttempts::required_delay(std::uint64_t connection_id,
+                                                            const base::IpAddress& source, Instant now) {
     std::lock_guard lock(attempts_lock_);
     std::erase_if(attempts_, [&](const auto& entry) { return now - entry.second.last > kAttemptLifetime; });
     const auto found = attempts_.find({connection_id, source});

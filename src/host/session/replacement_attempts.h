@@ -16,8 +16,8 @@ class ReplacementAttempts {
  public:
     /// Returns how long this source must wait before its next attempt. Returns std::nullopt if it needn't
     /// wait.
-    std::optional<Duration> throttled(std::uint64_t connection_id, const base::IpAddress& source,
-                                      Instant now);
+    std::optional<Duration> required_delay(std::uint64_t connection_id, const base::IpAddress& source,
+                                           Instant now);
     void failed(std::uint64_t connection_id, const base::IpAddress& source, Instant now);
     void succeeded(std::uint64_t connection_id, const base::IpAddress& source);
 

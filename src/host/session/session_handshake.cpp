@@ -93,9 +93,9 @@ std::expected<IdentifiedController, ClientAuthRefusal> judge_client_auth(
 /// Fails if the session's relay connection has timed out, because the controller could no longer be reached.
 bool commit_admission(const SessionStartContext& context, const AdmissionTicket& ticket) {
     if (context.attach) {
-        if (const auto held = context.attach->deadline().commit(base::monotonic_now()); !held) {
+        if (const auto committed = context.attach->deadline().commit(base::monotonic_now()); !committed) {
             fmt::print(stderr, "    [admission] not committed: this POP attach is over ({})\n",
-                       held.error().message());
+                       committed.error().message());
             return false;
         }
     }
@@ -121,9 +121,9 @@ std::expected<AdmissionTicket, std::string> claim_host(const UnencryptedLink& li
         return fail(std::string("admission superseded before commit"));
     }
     if (!by_key && context.attach) {
-        if (const auto held = context.attach->deadline().claim(base::monotonic_now()); !held) {
+        if (const auto claimed = context.attach->deadline().claim(base::monotonic_now()); !claimed) {
             return fail("password candidate refused before HostAuth: this POP attach is over (" +
-                        held.error().message() + ")");
+                        claimed.error().message() + ")");
         }
     }
     return *std::move(ticket);

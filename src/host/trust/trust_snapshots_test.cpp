@@ -136,9 +136,9 @@ TEST(TrustSnapshots, RestrictControllersToTheirHosts) {
     ASSERT_TRUE(snapshot);
     EXPECT_EQ(snapshot->epoch, 5U);
     EXPECT_EQ(snapshot->controllers.at(0).key, kAnn.key);
-    EXPECT_TRUE(snapshot->controllers.at(0).may_reach(kHost));
-    EXPECT_FALSE(snapshot->controllers.at(0).may_reach("00000000000000000000000000000000"));
-    EXPECT_TRUE(snapshot->controllers.at(1).may_reach("00000000000000000000000000000000"));
+    EXPECT_TRUE(snapshot->controllers.at(0).may_control(kHost));
+    EXPECT_FALSE(snapshot->controllers.at(0).may_control("00000000000000000000000000000000"));
+    EXPECT_TRUE(snapshot->controllers.at(1).may_control("00000000000000000000000000000000"));
 }
 
 TEST(TrustSnapshots, Version1TextWithoutKeysMatchesTheVector) {

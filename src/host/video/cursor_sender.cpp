@@ -69,12 +69,12 @@ bool CursorSender::send_shape(SessionLink& link, const platform::PointerPicture&
                             .rgba = picture.rgba};
     const auto encoded = shape.encode();
     if (!encoded) {
-        complain(picture, "encode", encoded.error());
+        log_failure(picture, "encode", encoded.error());
         return true;
     }
     auto chunks = CursorShape::split_into_chunks(id, *encoded);
     if (!chunks) {
-        complain(picture, "chunk", chunks.error());
+        log_failure(picture, "chunk", chunks.error());
         return true;
     }
     chunks_ = *std::move(chunks);
@@ -106,9 +106,9 @@ void CursorSender::repeat_shape(SessionLink& link, Instant now) {
     repeat_at_ = now + repeat_after_;
 }
 
-void CursorSender::complain(const platform::PointerPicture& picture, std::string_view step,
-                            const protocol::ProtocolError& error) {
-    if (std::exchange(complained_, true)) return;
+void CursorSender::log_failure(const platform::PointerPicture& picture, std::string_view step,
+                               const protocol::ProtocolError& error) {
+    if (std::exchange(failure_logged_, true)) return;
     fmt::print(stderr, "    [cursor] cannot {} cursor id={} size={}x{}: {}\n", step, cursor_id(picture),
                picture.width, picture.height, base::debug(error));
 }

@@ -32,8 +32,8 @@ class CursorSender {
     /// Returns false if the shape must be sent again later.
     bool send_shape(SessionLink& link, const platform::PointerPicture& picture, std::uint64_t time_us);
     bool send_chunks(SessionLink& link, std::uint64_t time_us) const;
-    void complain(const platform::PointerPicture& picture, std::string_view step,
-                  const protocol::ProtocolError& error);
+    void log_failure(const platform::PointerPicture& picture, std::string_view step,
+                     const protocol::ProtocolError& error);
 
     std::shared_ptr<const platform::PointerPicture> last_picture_;
     std::optional<std::uint64_t> sent_id_;
@@ -41,7 +41,7 @@ class CursorSender {
     Duration repeat_after_{};
     std::optional<Instant> repeat_at_;
     std::optional<protocol::CursorPosition> sent_position_;
-    bool complained_ = false;
+    bool failure_logged_ = false;
 };
 
 /// Returns an id that is the same for equal images with equal hotspots, in every session.

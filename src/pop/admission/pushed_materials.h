@@ -15,8 +15,8 @@ class PushedMaterials final : public MaterialIntake {
                                                protocol::AdmissionMaterial&& material, Instant now) override;
 
     /// Returns nullptr if the host must send the documents again.
-    AdmissionMaterialCache::Material held(const crypto::Ed25519PublicKey& host_key,
-                                          const crypto::Hash& digest, Instant now) {
+    AdmissionMaterialCache::Material use(const crypto::Ed25519PublicKey& host_key, const crypto::Hash& digest,
+                                         Instant now) {
         return cache_.change([&](auto& cache) { return cache.use(host_key, digest, now); });
     }
     /// Requires that the host sends the documents again. Returns false if that was the case already.

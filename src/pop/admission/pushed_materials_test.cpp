@@ -21,7 +21,7 @@ struct Push {
                   {}};
     }
     /// Returns the relay's answer to the push.
-    std::string shown_to(PushedMaterials& materials) {
+    std::string send_to(PushedMaterials& materials) {
         if (!forged) header.signature = host.sign(admission_material_push_preimage(header));
         const auto answer = materials.receive(leg, header, protocol::AdmissionMaterial(material), now);
         if (!answer) return answer.error();
@@ -42,13 +42,13 @@ TEST(PushedMaterialsTest, PushedMaterialIsAvailableForRegistration) {
     PushedMaterials materials;
     Push push;
     const crypto::Hash digest = push.header.material_digest;
-    EXPECT_FALSE(materials.held(push.host.key, digest, push.now));
-    EXPECT_EQ(push.shown_to(materials), "cached kind=Recovery digest=" + base::to_hex(digest));
-    EXPECT_EQ(push.shown_to(materials), "") << "an unchanged push isn't logged";
-    ASSERT_TRUE(materials.held(push.host.key, digest, push.now));
-    EXPECT_EQ(*materials.held(push.host.key, digest, push.now), push.material);
-    for (int i = 0; i < 4; ++i) push.shown_to(materials);
-    EXPECT_THAT(push.shown_to(materials), StartsWith("refused RateLimited kind=Refresh drained="));
+    EXPECT_FALSE(materials.use(push.host.key, digest, push.now));
+    EXPECT_EQ(push.send_to(materials), "cached kind=Recovery digest=" + base::to_hex(digest));
+    EXPECT_EQ(push.send_to(materials), "") << "an unchanged push isn't logged";
+    ASSERT_TRUE(materials.use(push.host.key, digest, push.now));
+    EXPECT_EQ(*materials.use(push.host.key, digest, push.now), push.material);
+    for (int i = 0; i < 4; ++i) push.send_to(materials);
+    EXPECT_THAT(push.send_to(materials), StartsWith("refused RateLimited kind=Refresh drained="));
 }
 
 TEST(PushedMaterialsTest, ForgedOrStrayPushesAreNotStored) {
@@ -74,16 +74,16 @@ TEST(PushedMaterialsTest, ForgedOrStrayPushesAreNotStored) {
         PushedMaterials materials;
         Push push;
         c.change(push);
-        EXPECT_THAT(push.shown_to(materials), HasSubstr(c.answer));
-        EXPECT_FALSE(materials.held(push.host.key, push.header.material_digest, push.now));
+        EXPECT_THAT(push.send_to(materials), HasSubstr(c.answer));
+        EXPECT_FALSE(materials.use(push.host.key, push.header.material_digest, push.now));
     }
 }
 
 TEST(PushedMaterialsTest, RejectsSnapshotsExpiringTooSoonOrTooLate) {
     PushedMaterials materials;
-    EXPECT_THAT(Push(7'900).shown_to(materials), StartsWith("refused snapshot_expires_within_admission"));
-    EXPECT_THAT(Push(125'000).shown_to(materials), StartsWith("refused snapshot_expiry_implausibly_far"));
-    EXPECT_THAT(Push(119'000).shown_to(materials), StartsWith("cached"));
+    EXPECT_THAT(Push(7'900).send_to(materials), StartsWith("refused snapshot_expires_within_admission"));
+    EXPECT_THAT(Push(125'000).send_to(materials), StartsWith("refused snapshot_expiry_implausibly_far"));
+    EXPECT_THAT(Push(119'000).send_to(materials), StartsWith("cached"));
 }
 
 }  // namespace

@@ -207,7 +207,7 @@ RegStatusCode Registrations::admit_v5(const HostMessage& message,
 
     const auto& key = registration.host_public_key;
     const auto& digest = registration.material_digest;
-    const auto material = context_.materials.held(key, digest, message.now);
+    const auto material = context_.materials.use(key, digest, message.now);
     if (!material) return RegStatusCode::MaterialRequired;
     const auto expires_ms = canonical::snapshot_expires_at_ms(material->snapshot);
     if (expires_ms && message.now_us / 1000 + kAdmissionDeadlineMs >= *expires_ms) {

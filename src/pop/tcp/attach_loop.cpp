@@ -153,7 +153,8 @@ void AttachLoop::check_timers(Instant now) {
     }
     for (const std::uint64_t token : late) {
         const Attaching& connection = attaching_.at(token);
-        refused_log.line("tcp relay attach rejected{}\n", unread(connection, connection.reader.late()));
+        refused_log.line("tcp relay attach rejected{}\n",
+                         read_error(connection, connection.reader.timeout_error()));
         remove(token);
     }
     if (now - last_expiry_check_ < kExpiryCheckInterval) return;
@@ -164,7 +165,7 @@ void AttachLoop::check_timers(Instant now) {
 // Received frames
 
 /// Returns the log message for the case that the next record of a connection can't be read.
-std::string AttachLoop::unread(const Attaching& connection, std::string_view error) {
+std::string AttachLoop::read_error(const Attaching& connection, std::string_view error) {
     if (!connection.challenge) return fmt::format(": first frame read failed: {}", error);
     const std::string_view step = connection.push   ? "admission material"
                                   : connection.host ? "admission material: push header read"
@@ -175,7 +176,7 @@ std::string AttachLoop::unread(const Attaching& connection, std::string_view err
 AttachLoop::Advance AttachLoop::advance(Attaching& connection, Instant now) {
     if (connection.host) return receive_material(connection, now);
     auto record = connection.reader.read_frame(connection.stream);
-    if (!record) return fail(unread(connection, record.error()));
+    if (!record) return fail(read_error(connection, record.error()));
     if (!*record) return Step::Wait;
     const auto frame = Frame::decode(**record);
     if (!frame && connection.challenge) {
@@ -223,7 +224,7 @@ AttachLoop::Advance AttachLoop::receive_material(Attaching& connection, Instant 
     };
     if (!connection.push) {
         auto record = connection.reader.read_frame(connection.stream);
-        if (!record) return fail(unread(connection, record.error()));
+        if (!record) return fail(read_error(connection, record.error()));
         if (!*record) return Step::Wait;
         const auto frame = Frame::decode(**record);
         if (!frame) return refuse("push header decode: " + base::debug(frame.error()));

@@ -51,7 +51,7 @@ class AttachLoop {
     void remove(std::uint64_t token);
     void check_timers(Instant now);
 
-    static std::string unread(const Attaching& connection, std::string_view error);
+    static std::string read_error(const Attaching& connection, std::string_view error);
     Advance advance(Attaching& connection, Instant now);
     Advance answer_challenge_request(Attaching& connection, const protocol::Frame& frame, Instant now);
     Advance receive_material(Attaching& connection, Instant now);

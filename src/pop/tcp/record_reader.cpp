@@ -53,7 +53,7 @@ std::expected<std::optional<protocol::AdmissionMaterial>, std::string> RecordRea
     return *std::move(material);
 }
 
-std::string RecordReader::late() const {
+std::string RecordReader::timeout_error() const {
     return fmt::format("{}: tcp attach first frame deadline exceeded", step_);
 }
 

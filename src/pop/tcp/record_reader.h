@@ -22,7 +22,7 @@ class RecordReader {
     std::expected<std::optional<protocol::AdmissionMaterial>, std::string> read_envelope(
         const base::TcpStream& stream);
     /// Returns the error message for a timeout.
-    std::string late() const;
+    std::string timeout_error() const;
 
  private:
     std::expected<bool, std::string> read_until(const base::TcpStream& stream, std::size_t size,

@@ -12,11 +12,9 @@
 namespace quillomar::protocol {
 namespace {
 
-constexpr std::uint64_t kFreshForUs = 300'000'000;
-
 std::uint64_t later(std::uint64_t time_us) {
     constexpr std::uint64_t kMax = std::numeric_limits<std::uint64_t>::max();
-    return time_us > kMax - kFreshForUs ? kMax : time_us + kFreshForUs;
+    return time_us > kMax - kMessageLifetimeUs ? kMax : time_us + kMessageLifetimeUs;
 }
 
 }  // namespace

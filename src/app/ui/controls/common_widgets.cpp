@@ -3,6 +3,7 @@
 #include <QPainter>
 #include <cmath>
 
+#include "app/core/common/common_texts.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/theme/drawing.h"
 #include "app/ui/theme/glyphs.h"
@@ -82,8 +83,7 @@ void ActionChip::paintEvent(QPaintEvent*) {
     draw_text(painter, QRectF(29, 0, width() - 29, height()), text(), {12, 700}, theme.panel_text_secondary);
 }
 
-LargeRetryButton::LargeRetryButton(const char* name)
-    : ClickableWidget(name, Text(u"Retry", u"重试", u"重試")) {}
+LargeRetryButton::LargeRetryButton(const char* name) : ClickableWidget(name, kRetry) {}
 
 QSize LargeRetryButton::sizeHint() const {
     return {static_cast<int>(std::ceil(52 + text_width(text(), kTitle))), 48};
