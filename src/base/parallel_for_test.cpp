@@ -8,7 +8,7 @@
 namespace quillomar::base {
 namespace {
 
-TEST(ParallelFor, CoverEachRowOnceWithConcurrentCallers) {
+TEST(ParallelFor, CoversEachRowOnceWithConcurrentCallers) {
     static constexpr std::size_t kRows = 1003, kMinRows = 100;
     std::vector<std::jthread> callers;
     callers.reserve(6);

@@ -58,7 +58,7 @@ TEST(Handshake, AnyErrorEndsIt) {
 
     struct Case {
         HandshakeRole role;
-        int taken;
+        int processed;
         MessageDirection direction;
         HandshakeMessageType type;
         Bytes message;
@@ -85,7 +85,7 @@ TEST(Handshake, AnyErrorEndsIt) {
          "InvalidPasswordPendingTransition { kind: ClientAuth }"},
     };
     for (const Case& test : cases) {
-        Handshake handshake = after(test.role, test.taken);
+        Handshake handshake = after(test.role, test.processed);
         EXPECT_EQ(error_of(handshake.feed(test.direction, test.type, test.message, test.verdict)),
                   test.error);
     }
