@@ -22,10 +22,8 @@
 #include "sound_latency.h"
 #include "viewer.h"
 
-/// Measures a session at 1920x1080, and the codec alone with the same content. "scenes" measures only that,
-/// and "networks" sessions over slow and bad networks. A further argument selects the scenes or networks
-/// whose names contain it. "connect" measures how long connecting takes, with this build and with those in the
-/// folders that follow.
+/// Measures a session at 1920x1080, and the codec alone with the same content. tools/bench explains the
+/// arguments.
 namespace quillomar::e2e {
 namespace {
 
