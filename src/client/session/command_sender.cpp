@@ -19,6 +19,11 @@ bool is_pointer_move(const protocol::InputEventPacket& event) {
                      mouse->action == protocol::PointerAction::Hover);
 }
 
+bool is_key_repetition(const protocol::InputEventPacket& event) {
+    const auto* key = std::get_if<protocol::KeyboardPayload>(&event.body);
+    return key && key->action == protocol::KeyEventAction::Down && key->key_extra_1 != 0;
+}
+
 }  // namespace
 
 OutboundCommand input_command(Bytes payload, std::uint64_t timestamp_us) {
@@ -76,10 +81,13 @@ SessionCommandSender::Result SessionCommandSender::run(const session_command::In
     // Assigns the id and queues the event under the same lock, so that the order is right if several threads
     // send.
     return state_->input.change([&](InputPendingWindow& window) -> Result {
+        const Instant now = base::monotonic_now();
+        // Otherwise a key that is held during an interruption, such as Backspace, would be typed many times
+        // at once when the host responds again.
+        if (is_key_repetition(event) && window.is_stalled(now)) return {};
         event.event_id = window.next_event_id();
         if (window.full()) return fail(Protocol{"outbound queue full"});
         TRY(Bytes payload, encoded());
-        const Instant now = base::monotonic_now();
         window.record(std::move(payload), event.client_time_us, now);
         return send_pending_input(window, outbound_, now);
     });

@@ -13,6 +13,7 @@ constexpr std::uint64_t kMaxInFlight = 200;
 constexpr Duration kMinTimeout = 40ms;
 constexpr std::uint32_t kMaxRetransmissions = 20;
 constexpr Duration kMaxWait = 6s;
+constexpr Duration kStalledAfter = 1s;
 
 }  // namespace
 
@@ -60,6 +61,11 @@ std::optional<Duration> InputPendingWindow::ack_cumulative(std::uint64_t event_i
         timeout_restarted_at_ = now;
     }
     return round_trip;
+}
+
+bool InputPendingWindow::is_stalled(Instant now) const {
+    return !pending_.empty() &&
+           now - std::max(pending_.begin()->second.first_sent, timeout_restarted_at_) >= kStalledAfter;
 }
 
 bool InputPendingWindow::has_timed_out(Instant now) const {

@@ -39,6 +39,8 @@ class InputPendingWindow {
     /// only once, and no earlier event was pending.
     std::optional<Duration> ack_cumulative(std::uint64_t event_id, Instant now);
 
+    /// Returns true if events are pending, and the host hasn't acknowledged any for a second.
+    bool is_stalled(Instant now) const;
     /// Returns true if the host hasn't acknowledged an event for 6 seconds or after 20 repetitions, and has
     /// acknowledged no other event in the meantime.
     bool has_timed_out(Instant now) const;

@@ -202,6 +202,21 @@ TEST_F(LiveSession, RepeatsInputUntilTheHostAcknowledgesIt) {
     EXPECT_TRUE(session->video_runtime_stats().counts.round_trip);
 }
 
+TEST_F(LiveSession, HeldKeyDoesntRepeatWhileTheHostIsUnreachable) {
+    constexpr std::uint32_t kBackspace = 42;
+    begin();
+    InputEventPacket press = key(kBackspace, KeyEventAction::Down);
+    ASSERT_EQ(send(session_command::Input{press}), "ok");
+    std::this_thread::sleep_for(1s);
+    std::get<KeyboardPayload>(press.body).key_extra_1 = 1;  // repeated
+    for (int i = 0; i < 30; ++i) ASSERT_EQ(send(session_command::Input{press}), "ok");
+    ASSERT_EQ(send(session_command::Input{key(kBackspace, KeyEventAction::Up)}), "ok");
+    InputEventPacket next;
+    while (next.event_id < 2)
+        next = InputEventPacket::decode(host.receive(PayloadType::InputEvent).value().payload).value();
+    EXPECT_EQ(std::get<KeyboardPayload>(next.body).action, KeyEventAction::Up);
+}
+
 TEST_F(LiveSession, SendsALongTextWholeAndInOrder) {
     constexpr std::uint32_t kCharacters = 10'000;
     begin();
