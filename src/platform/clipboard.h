@@ -17,8 +17,8 @@ class Clipboard {
     virtual ~Clipboard() = default;
     /// Returns a number that increases each time a program copies something, and with each set_text().
     virtual std::int64_t change_count() = 0;
-    /// Returns std::nullopt if the clipboard is empty or contains no text. Cuts texts over 16 MB, which are
-    /// too long for any use here, so that users can be notified of them.
+    /// Returns std::nullopt if the clipboard is empty or contains no text. Truncates texts to 16 MB. No
+    /// caller accepts texts of this length, so none mistakes them for complete ones.
     virtual std::optional<std::string> text() = 0;
     /// Copies the text to the clipboard. It remains there until it is replaced, even after this object has
     /// been destroyed. Returns false if the system refuses it.

@@ -37,7 +37,7 @@ std::expected<Host*, Answer> sender(State& state, const Call& call, const std::s
     return host;
 }
 
-/// Returns a key that nobody has. Hosts reject accounts without any trusted key.
+/// Returns a public key whose private key is discarded. Hosts reject accounts without any trusted key.
 std::string random_public_key() {
     crypto::Secret32 forgotten;
     crypto::fill_random(forgotten.mutable_view());

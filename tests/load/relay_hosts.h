@@ -33,8 +33,7 @@ class RelayHosts {
     void keep_alive(const std::stop_token& stop);
 
     base::SocketAddress relay_;
-    std::vector<HostSocket>
-        host_sockets_;  // several hosts share a seat; the relay distinguishes them by their ids
+    std::vector<HostSocket> host_sockets_;  // each is shared by several hosts
     std::deque<testing::FakeHost> hosts_;
     std::atomic<std::size_t> registered_ = 0;
     base::Thread keepalives_;

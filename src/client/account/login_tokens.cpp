@@ -26,7 +26,7 @@ base::Guarded<LoginTokens::SignIns>& LoginTokens::sign_ins() {
 std::shared_ptr<LoginTokens> LoginTokens::of(const TokenPair& tokens) {
     return sign_ins().change([&](SignIns& known) {
         std::shared_ptr<LoginTokens> sign_in;
-        bool is_new = false;  // a token is unknown, because another process has renewed both
+        bool is_new = false;  // a token is unknown: after a sign-in, or if another process has renewed them
         for (const auto& token : {tokens.refresh, tokens.access}) {
             if (!token) continue;
             const auto found = known.find(digest_of(*token));

@@ -17,8 +17,7 @@ namespace connect_error = transport::connect_error;
 
 constexpr std::size_t kReceiveBuffer = 4 << 20;
 
-/// Time that the host may need for an answer in the first attempt. Each further attempt allows half of it
-/// more.
+/// Time that the host may need for an answer in the first attempt. Each further attempt allows 75 ms more.
 constexpr Duration kHostResponseTime = 150ms;
 constexpr Duration kAttemptInterval = 150ms;
 constexpr int kTries = 4;  ///< per message of an attempt

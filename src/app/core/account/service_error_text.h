@@ -14,7 +14,7 @@ inline constexpr Text kServiceFailed{u"The account service couldn't do that. Ple
                                      u"账号服务未能完成此操作，请稍后重试。",
                                      u"帳號服務未能完成此操作，請稍後再試。"};
 
-/// Returns what users see of a failed request if its code has no text of its own. The code is only logged.
+/// Returns the message for a failed request whose error code has no specific text. The code is only logged.
 LocalizedText service_error_text(const AccountApiError& error);
 
 }  // namespace quillomar::app

@@ -5,8 +5,8 @@
 
 namespace quillomar::app {
 
-/// Runs an operation at most once at a time. Calls during the operation get its result, unless it was started
-/// in an earlier generation of the session.
+/// Runs an operation that must not run twice at the same time. Calls during the operation get its result,
+/// unless it was started in an earlier generation of the session.
 template <typename T>
 class SharedWork {
  public:

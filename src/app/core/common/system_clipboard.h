@@ -16,7 +16,7 @@ void set_system_clipboard(platform::Clipboard* clipboard);
 void copy_text(const QString& text);
 /// Returns the text of the last copy_text(), or an empty string if something else has been copied since.
 QString last_copied_text();
-/// Prevents that this secret, or some of its lines, is sent to remote computers if the user copies it.
+/// Prevents this secret, and any of its lines, from being sent to remote computers if the user copies it.
 void keep_secret_local(const QString& secret);
 /// Returns true if the text consists only of lines that were passed to keep_secret_local().
 bool is_secret(const QString& text);

@@ -42,7 +42,7 @@ constexpr Text kNameNotAllowed{u"The disk does not allow this file name",
                                u"本地文件写入失败: 磁盘不支持此文件名", u"磁碟不支援此檔案名稱"};
 constexpr Text kDiskFailed{u"The disk reports an error", u"本地文件写入失败: 磁盘错误", u"磁碟發生錯誤"};
 
-/// The beginnings of the client library's messages, and what users see instead. The first match applies.
+/// Prefixes of the client library's messages, and the texts that users see instead. The first match applies.
 constexpr std::pair<std::string_view, Text> kMessages[] = {
     {"pull destination already exists", kExists},
     {"destination disk free below file limit", kDiskFull},

@@ -11,7 +11,7 @@ namespace quillomar::app {
 
 namespace bridge = client::bridge;
 
-/// Returns what users see of an error of the client library. Never contains the library's own message, unless
+/// Returns the message for an error of the client library. Never contains the library's own message, unless
 /// it comes from the operating system.
 LocalizedText file_error_text(const std::optional<bridge::ConnectErrorInfo>& error);
 /// Returns a size such as "1.5 KB".

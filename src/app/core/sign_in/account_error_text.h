@@ -8,7 +8,7 @@ struct AccountErrorInfo;
 
 namespace quillomar::app {
 
-/// Returns what users see of an account error during a sign-in.
+/// Returns the message for an account error during a sign-in.
 LocalizedText account_error_text(const client::bridge::AccountErrorInfo& error);
 
 /// Texts that several steps of a sign-in use.

@@ -81,7 +81,8 @@ class TrustCenter : public QObject {
 
     /// Call when the home page has loaded its list.
     QFuture<void> read_home_grant();
-    /// Returns what the home page has to warn about. Empty if the grant isn't known.
+    /// Returns the expiry that the home page should warn about. Its kind is None if there is none, or if the
+    /// grant isn't known.
     GrantExpiry home_grant_expiry() const;
 
  Q_SIGNALS:

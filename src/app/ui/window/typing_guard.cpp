@@ -38,7 +38,7 @@ void TypingGuard::note_key(Instant typed) {
 
 void TypingGuard::note_input() {
     if (std::exchange(handles_input_, true)) return;
-    // Before all pending events, because the input hasn't caused the changes that those make.
+    // Handled before all pending events, because changes that these make aren't a result of the input.
     QCoreApplication::postEvent(this, new QEvent(kInputHandled), Qt::HighEventPriority);
 }
 
