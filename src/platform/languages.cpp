@@ -7,7 +7,7 @@
 
 namespace quillomar::platform {
 
-Language spoken_language(const std::optional<std::string>& preferred) {
+Language supported_language(const std::optional<std::string>& preferred) {
     using enum Language;
     std::vector<std::string> subtags(1);
     for (const char c : base::lower_case(preferred.value_or(""))) {

@@ -13,6 +13,6 @@ enum class Language { SimplifiedChinese, TraditionalChinese, English };
 
 /// Returns the best supported language for this preference. Chinese is simplified, unless the script or
 /// region indicates traditional Chinese. All other languages result in English.
-Language spoken_language(const std::optional<std::string>& preferred);
+Language supported_language(const std::optional<std::string>& preferred);
 
 }  // namespace quillomar::platform

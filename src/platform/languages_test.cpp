@@ -20,8 +20,8 @@ TEST(Languages, SelectsTheUsersMostPreferredSupportedLanguage) {
         {"tw", English},
     };
     for (const auto& [preferred, language] : cases)
-        EXPECT_EQ(spoken_language(preferred), language) << preferred;
-    EXPECT_EQ(spoken_language(std::nullopt), English);
+        EXPECT_EQ(supported_language(preferred), language) << preferred;
+    EXPECT_EQ(supported_language(std::nullopt), English);
 }
 
 }  // namespace

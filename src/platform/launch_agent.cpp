@@ -23,7 +23,7 @@ std::expected<LaunchAgent, std::string> parse(const std::string& text) {
     if (const auto* arguments = list.find<PropertyList::Array>("ProgramArguments")) {
         for (const PropertyList& argument : *arguments) {
             const auto* content = std::get_if<std::string>(&argument.content);
-            if (!content) return fail(std::string("ProgramArguments holds something else than texts"));
+            if (!content) return fail(std::string("ProgramArguments must contain only strings"));
             agent.program_arguments.push_back(*content);
         }
     }

@@ -12,8 +12,8 @@ namespace quillomar::platform {
 namespace notice_error {
 
 /// There is no desktop, or it doesn't support notifications.
-struct NoCentre {
-    DEBUG_NAME(NoCentre)
+struct NoNotificationCentre {
+    DEBUG_NAME(NoNotificationCentre)
 };
 struct NoAnswer {
     DEBUG_NAME(NoAnswer)
@@ -26,7 +26,8 @@ struct Refused {
 
 }  // namespace notice_error
 
-using NoticeError = std::variant<notice_error::NoCentre, notice_error::NoAnswer, notice_error::Refused>;
+using NoticeError =
+    std::variant<notice_error::NoNotificationCentre, notice_error::NoAnswer, notice_error::Refused>;
 
 /// Shows a notification. It replaces the previous one from this program. Blocks until the desktop has
 /// accepted it, for 10 seconds or longer if the desktop doesn't respond.

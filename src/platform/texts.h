@@ -34,7 +34,7 @@ std::string localize_in(Language language, const Text& text, const Values&... va
 /// Returns the message in the language of the environment.
 template <typename... Values>
 std::string localize(const Text& text, const Values&... values) {
-    return localize_in(spoken_language(preferred_language()), text, values...);
+    return localize_in(supported_language(preferred_language()), text, values...);
 }
 
 }  // namespace quillomar::platform

@@ -11,8 +11,8 @@ extern "C" {
 enum VideoTextureStatus : std::int32_t {
     kTexturePresented = 0,
     kTextureUnknown = 1,
-    kTextureWithoutPicture = 2,
-    kTexturePictureUnfit = 3,
+    kTextureNullPicture = 2,
+    kTextureInvalidPicture = 3,
 };
 
 /// Shows a picture in the texture. Thread-safe. The app keeps a copy of the buffer, which shares its pixels.

@@ -59,8 +59,8 @@ PixelBuffer take_newest(std::int64_t id) {
 }  // namespace quillomar::shell
 
 std::int32_t zq_vtex_present(std::int64_t texture_id, const quillomar::platform::PixelBuffer* picture) {
-    if (!picture) return kTextureWithoutPicture;
+    if (!picture) return kTextureNullPicture;
     const bool fits =
         picture->bgra && picture->bgra->size() == std::size_t{4} * picture->width * picture->height;
-    return fits ? quillomar::shell::present(texture_id, *picture) : kTexturePictureUnfit;
+    return fits ? quillomar::shell::present(texture_id, *picture) : kTextureInvalidPicture;
 }

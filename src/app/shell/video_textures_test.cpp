@@ -32,8 +32,8 @@ TEST(VideoTexturesTest, KeepTheNewestFrameAndNotifyOnce) {
 TEST(VideoTexturesTest, RejectInvalidFrames) {
     auto odd = picture(1);
     odd.width = 3;
-    EXPECT_EQ(zq_vtex_present(-1, nullptr), kTextureWithoutPicture);
-    EXPECT_EQ(zq_vtex_present(-1, &odd), kTexturePictureUnfit);
+    EXPECT_EQ(zq_vtex_present(-1, nullptr), kTextureNullPicture);
+    EXPECT_EQ(zq_vtex_present(-1, &odd), kTextureInvalidPicture);
 }
 
 }  // namespace

@@ -25,7 +25,7 @@ std::expected<std::filesystem::path, std::string> current_exe() {
 
 std::string reason(const platform::NoticeError& error) {
     using namespace platform::notice_error;
-    if (std::holds_alternative<NoCentre>(error)) return "no notification center";
+    if (std::holds_alternative<NoNotificationCentre>(error)) return "no notification center";
     if (std::holds_alternative<NoAnswer>(error)) return "no answer to the notification request";
     const auto& refused = std::get<Refused>(error);
     return fmt::format("macOS refused the notification: code {}: {}", refused.code, refused.reason);
@@ -83,7 +83,7 @@ int run_notice_post(std::span<const std::string> arguments) {
 }
 
 int run_notice_test(bool audio) {
-    const platform::Language language = platform::spoken_language(platform::preferred_language());
+    const platform::Language language = platform::supported_language(platform::preferred_language());
     const notice_event::Started notice{.audio = audio, .account_devices = 1, .password_channel = false};
     const NoticeTexts texts = notice_texts(notice, language);
     fmt::print("notice-test: language={} screen_locked={}\n", name_of(language),

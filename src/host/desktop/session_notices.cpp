@@ -86,7 +86,7 @@ void SessionNotices::step(Instant now) {
 
 void SessionNotices::post(const NoticeEvent& notice, Instant now) {
     auto helper =
-        desktop_.post(notice_texts(notice, platform::spoken_language(platform::preferred_language())));
+        desktop_.post(notice_texts(notice, platform::supported_language(platform::preferred_language())));
     if (helper) {
         posted_.emplace(notice, *std::move(helper));
         return;

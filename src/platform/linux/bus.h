@@ -13,11 +13,11 @@
 
 namespace quillomar::platform {
 
-struct BusClosed {
+struct BusDeleter {
     void operator()(sd_bus* bus) const { sd_bus_close_unref(bus); }
     void operator()(sd_bus_message* message) const { sd_bus_message_unref(message); }
 };
-using BusMessage = std::unique_ptr<sd_bus_message, BusClosed>;
+using BusMessage = std::unique_ptr<sd_bus_message, BusDeleter>;
 
 struct BusError {
     int code;  ///< errno value
@@ -63,7 +63,7 @@ class Bus {
     static std::optional<Bus> open(int (*open)(sd_bus**));
     std::expected<BusMessage, BusError> send(sd_bus_message* message, Start start, Duration timeout);
 
-    std::unique_ptr<sd_bus, BusClosed> bus_;
+    std::unique_ptr<sd_bus, BusDeleter> bus_;
     std::deque<std::function<void()>> watchers_;  ///< a deque, because the bus keeps pointers to the elements
 };
 

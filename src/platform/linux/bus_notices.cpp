@@ -47,7 +47,7 @@ NoticeError explained(const BusError& error) {
     switch (error.code) {
         case ETIMEDOUT: return NoAnswer{};
         case EHOSTUNREACH:  // no program provides the service, and the bus can't start one
-        case ENOTCONN: return NoCentre{};
+        case ENOTCONN: return NoNotificationCentre{};
         default: return Refused{error.code, error.reason};
     }
 }
@@ -56,7 +56,7 @@ NoticeError explained(const BusError& error) {
 
 Outcome<NoticeError> post_notice(const std::string& title, const std::string& body) {
     auto bus = Bus::session();
-    if (!bus) return fail(NoticeError(NoCentre{}));
+    if (!bus) return fail(NoticeError(NoNotificationCentre{}));
     const auto centre = bus->call(kCentre, "GetServerInformation", Bus::Start::Yes, kTimeout, "");
     if (!centre) return fail(explained(centre.error()));
 

@@ -41,10 +41,10 @@ std::optional<bool> locked_by_desktop() {
 }  // namespace
 
 std::optional<bool> screen_locked() {
-    const std::optional<bool> told = locked_by_login_manager();
-    if (told == true) return true;
+    const std::optional<bool> login_manager_state = locked_by_login_manager();
+    if (login_manager_state == true) return true;
     const std::optional<bool> desktop_state = locked_by_desktop();
-    return desktop_state ? desktop_state : told;
+    return desktop_state ? desktop_state : login_manager_state;
 }
 
 }  // namespace quillomar::platform

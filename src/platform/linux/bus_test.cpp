@@ -45,7 +45,7 @@ class NoticeCentre {
 
 TEST(Notices, NewBannerReplacesThePreviousOne) {
     MessageBus bus;
-    EXPECT_EQ(post_notice("a", "b").error(), NoticeError(notice_error::NoCentre{}));
+    EXPECT_EQ(post_notice("a", "b").error(), NoticeError(notice_error::NoNotificationCentre{}));
     for (int run = 0; run < 2; ++run) {
         NoticeCentre centre;
         EXPECT_TRUE(post_notice("正在被远程控制", "first"));
@@ -55,7 +55,7 @@ TEST(Notices, NewBannerReplacesThePreviousOne) {
         EXPECT_EQ(post_notice("refuse", "").error(), NoticeError(notice_error::Refused{ENOBUFS, "too many"}));
     }
     bus.end();
-    EXPECT_EQ(post_notice("a", "b").error(), NoticeError(notice_error::NoCentre{}));
+    EXPECT_EQ(post_notice("a", "b").error(), NoticeError(notice_error::NoNotificationCentre{}));
 }
 
 TEST(ScreenLock, IsReportedByTheLoginManagerOrTheDesktop) {

@@ -43,7 +43,7 @@ bool PulseConnection::finish(pa_operation* operation) {
     return answered;
 }
 
-void PulseStreamClosed::operator()(pa_stream* stream) const {
+void PulseStreamDeleter::operator()(pa_stream* stream) const {
     pa_stream_set_read_callback(stream, nullptr, nullptr);
     pa_stream_set_write_callback(stream, nullptr, nullptr);
     pa_stream_disconnect(stream);

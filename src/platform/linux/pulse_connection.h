@@ -42,24 +42,24 @@ class PulseConnection {
  private:
     PulseConnection() = default;
 
-    struct LoopFreed {
+    struct LoopDeleter {
         void operator()(pa_mainloop* loop) const { pa_mainloop_free(loop); }
     };
-    struct ContextClosed {
+    struct ContextDeleter {
         void operator()(pa_context* context) const {
             pa_context_disconnect(context);
             pa_context_unref(context);
         }
     };
 
-    std::unique_ptr<pa_mainloop, LoopFreed> loop_;
-    std::unique_ptr<pa_context, ContextClosed> context_;
+    std::unique_ptr<pa_mainloop, LoopDeleter> loop_;
+    std::unique_ptr<pa_context, ContextDeleter> context_;
 };
 
-struct PulseStreamClosed {
+struct PulseStreamDeleter {
     void operator()(pa_stream* stream) const;
 };
-using PulseStream = std::unique_ptr<pa_stream, PulseStreamClosed>;
+using PulseStream = std::unique_ptr<pa_stream, PulseStreamDeleter>;
 
 /// Flags for low latency. The streams start paused, because an output that starts before it knows the latency
 /// remains silent for two seconds.

@@ -48,8 +48,8 @@ class ClipboardState {
             XNextEvent(connection_.get(), &event);
             if (event.type == copy_events_ + XFixesSelectionNotify) {
                 if (!owner_.owns_clipboard()) request_new_text();
-            } else if (!request_ || !request_->take(event)) {
-                owner_.take(event);
+            } else if (!request_ || !request_->handle_event(event)) {
+                owner_.handle_event(event);
             }
             if (request_ && request_->finished()) {
                 text_ = std::move(request_->text());

@@ -51,7 +51,7 @@ TEST(Clipboard, TransfersTextBetweenPrograms) {
     EXPECT_EQ(there->change_count(), changes);
 }
 
-TEST(Clipboard, CutsHugeTexts) {
+TEST(Clipboard, TruncatesHugeTexts) {
     constexpr std::size_t kLimit = 16 * 1024 * 1024;
     VirtualDisplay server;
     const auto here = open();

@@ -22,10 +22,10 @@ namespace {
 constexpr Duration kRemapDelay = 250ms;
 
 /// The XKB names of the keys, by virtual key code. Codes above 126 are our own, for Japanese keys.
-constexpr std::array<std::string_view, 132> kPlaces = [] {
-    std::array<std::string_view, 132> places;
+constexpr std::array<std::string_view, 132> kKeyNames = [] {
+    std::array<std::string_view, 132> key_names;
     const auto put = [&](std::size_t first, std::initializer_list<std::string_view> names) {
-        std::copy(names.begin(), names.end(), places.begin() + static_cast<std::ptrdiff_t>(first));
+        std::copy(names.begin(), names.end(), key_names.begin() + static_cast<std::ptrdiff_t>(first));
     };
     put(0, {"AC01", "AC02", "AC03", "AC04", "AC06", "AC05", "AB01", "AB02", "AB03", "AB04", "LSGT"});
     put(11, {"AB05", "AD01", "AD02", "AD03", "AD04", "AD06", "AD05"});
@@ -41,7 +41,7 @@ constexpr std::array<std::string_view, 132> kPlaces = [] {
              "FK10", "COMP"});
     put(111, {"FK12", "", "PAUS", "INS", "HOME", "PGUP", "DELE", "FK04", "END", "FK02", "PGDN", "FK01"});
     put(123, {"LEFT", "RGHT", "DOWN", "UP", "HKTG", "HENK", "MUHE", "KATA", "HIRA"});
-    return places;
+    return key_names;
 }();
 
 constexpr std::uint16_t kNumLockKey = 71;
@@ -146,8 +146,8 @@ XKeyboard::~XKeyboard() {
 
 bool XKeyboard::key(std::uint16_t key_code, bool down, std::uint8_t modifiers) {
     const XKeymap* keys = keymap();
-    if (!keys || key_code >= kPlaces.size() || kPlaces[key_code].empty()) return false;
-    const auto key = keys->key_at(kPlaces[key_code]);
+    if (!keys || key_code >= kKeyNames.size() || kKeyNames[key_code].empty()) return false;
+    const auto key = keys->key_named(kKeyNames[key_code]);
     const auto types_other_character = [&](const TemporaryKey& place) {
         return place.keystroke.key == *key && place.symbol != NoSymbol;
     };

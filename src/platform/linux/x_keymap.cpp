@@ -32,10 +32,10 @@ std::optional<XKeymap> XKeymap::read(const XConnection& connection) {
     return keymap;
 }
 
-std::optional<KeyCode> XKeymap::key_at(std::string_view place) const {
+std::optional<KeyCode> XKeymap::key_named(std::string_view name) const {
     for (int key = keys_->min_key_code; key <= keys_->max_key_code; ++key) {
-        const char* name = keys_->names->keys[key].name;
-        if (place == std::string_view(name, strnlen(name, XkbKeyNameLength)))
+        const char* key_name = keys_->names->keys[key].name;
+        if (name == std::string_view(key_name, strnlen(key_name, XkbKeyNameLength)))
             return static_cast<KeyCode>(key);
     }
     return std::nullopt;

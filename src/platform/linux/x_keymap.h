@@ -25,7 +25,7 @@ class XKeymap {
     static std::optional<XKeymap> read(const XConnection& connection);
 
     /// Returns the key with this XKB name. "AC01" is the first letter key of the middle row.
-    std::optional<KeyCode> key_at(std::string_view place) const;
+    std::optional<KeyCode> key_named(std::string_view name) const;
     /// Returns how to type a symbol with the active layout.
     std::optional<XKeystroke> keystroke_for(KeySym symbol, unsigned layout) const;
     /// Returns true if the key has this symbol, with any modifiers and in any layout.
@@ -34,13 +34,13 @@ class XKeymap {
     std::vector<KeyCode> spare_keys() const;
 
  private:
-    struct Freed {
+    struct KeymapDeleter {
         void operator()(XkbDescPtr keys) const { XkbFreeKeyboard(keys, XkbAllComponentsMask, True); }
     };
     explicit XKeymap(XkbDescPtr keys) : keys_(keys) {}
     std::span<const KeySym> symbols_of(int key) const;
 
-    std::unique_ptr<XkbDescRec, Freed> keys_;
+    std::unique_ptr<XkbDescRec, KeymapDeleter> keys_;
 };
 
 }  // namespace quillomar::platform

@@ -11,11 +11,11 @@
 
 namespace quillomar::platform {
 
-struct XFreed {
+struct XFreeDeleter {
     void operator()(void* memory) const { XFree(memory); }
 };
 /// The pointer's image and its position on the desktop.
-using XCursorImage = std::unique_ptr<XFixesCursorImage, XFreed>;
+using XCursorImage = std::unique_ptr<XFixesCursorImage, XFreeDeleter>;
 
 inline XCursorImage read_cursor(const XConnection& connection) {
     return XCursorImage(XFixesGetCursorImage(connection.get()));

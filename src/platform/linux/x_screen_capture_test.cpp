@@ -246,7 +246,7 @@ TEST(XScreens, CaptureAndInputAreNotPermittedOnWayland) {
     EXPECT_TRUE(XScreens().permitted());
     EXPECT_TRUE(XInputPoster().permitted());
     const auto connection = XConnection::open().value();
-    const std::unique_ptr<XRRMonitorInfo, XrandrFreed> monitor(XRRAllocateMonitor(connection.get(), 0));
+    const std::unique_ptr<XRRMonitorInfo, XrandrDeleter> monitor(XRRAllocateMonitor(connection.get(), 0));
     monitor->name = XInternAtom(connection.get(), "XWAYLAND0", False);
     monitor->width = monitor->height = 100;
     XRRSetMonitor(connection.get(), connection.root(), monitor.get());

@@ -94,7 +94,7 @@ XTextRequest::XTextRequest(const XConnection& connection, const XSelectionAtoms&
     XConvertSelection(display_, atoms_.clipboard, atoms_.utf8, atoms_.property, window_.id(), CurrentTime);
 }
 
-bool XTextRequest::take(const XEvent& event) {
+bool XTextRequest::handle_event(const XEvent& event) {
     if (event.xany.window != window_.id()) return false;
     if (event.type == SelectionNotify && event.xselection.target == atoms_.targets) {
         is_secret_ = lists_format(display_, window_.id(), atoms_.targets, atoms_.secret);
@@ -131,7 +131,7 @@ bool XClipboardOwner::take_ownership(std::string text, bool is_secret) {
     return owns_clipboard();
 }
 
-void XClipboardOwner::take(const XEvent& event) {
+void XClipboardOwner::handle_event(const XEvent& event) {
     if (event.type == SelectionRequest && event.xselectionrequest.owner == window_.id()) {
         const XSelectionRequestEvent& request = event.xselectionrequest;
         // Very old programs don't specify a property.

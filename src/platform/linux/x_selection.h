@@ -38,7 +38,7 @@ class XTextRequest {
     XTextRequest(const XConnection& connection, const XSelectionAtoms& atoms);
 
     /// Handles the event if it belongs to this request. Returns false if it doesn't.
-    bool take(const XEvent& event);
+    bool handle_event(const XEvent& event);
     bool finished() const { return finished_; }
     /// std::nullopt if the clipboard contains no text.
     std::optional<std::string>& text() { return text_; }
@@ -67,7 +67,7 @@ class XClipboardOwner {
     bool take_ownership(std::string text, bool is_secret);
     /// Returns true if no other program has copied anything since.
     bool owns_clipboard() const { return XGetSelectionOwner(display_, atoms_.clipboard) == window_.id(); }
-    void take(const XEvent& event);
+    void handle_event(const XEvent& event);
 
  private:
     struct Delivery {

@@ -6,7 +6,7 @@
 
 namespace quillomar::platform {
 
-struct XrandrFreed {
+struct XrandrDeleter {
     void operator()(XRRScreenResources* resources) const { XRRFreeScreenResources(resources); }
     void operator()(XRROutputInfo* output) const { XRRFreeOutputInfo(output); }
     void operator()(XRRCrtcInfo* crtc) const { XRRFreeCrtcInfo(crtc); }
@@ -14,6 +14,6 @@ struct XrandrFreed {
 };
 /// A pointer to data from the XRandR functions, which frees it.
 template <typename T>
-using Xrandr = std::unique_ptr<T, XrandrFreed>;
+using Xrandr = std::unique_ptr<T, XrandrDeleter>;
 
 }  // namespace quillomar::platform

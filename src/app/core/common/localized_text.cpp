@@ -41,7 +41,7 @@ QString language_code() {
 
 void restore_language() {
     const auto chosen = chosen_language();
-    set_language(platform::spoken_language(chosen ? chosen : platform::preferred_language()));
+    set_language(platform::supported_language(chosen ? chosen : platform::preferred_language()));
 }
 
 const char16_t* Text::in(Language language) const {

@@ -104,7 +104,7 @@ class Keeper {
 
     void start() {
         // This path leads to the running program even after an update has replaced its file.
-        std::vector<std::string> command{"/proc/self/exe", std::string(kSupervisedRun),
+        std::vector<std::string> command{"/proc/self/exe", std::string(kRunSupervised),
                                          std::to_string(::getpid())};
         command.insert(command.end(), agent_.program_arguments.begin(), agent_.program_arguments.end());
         auto started = base::ChildProcess::start(command,

@@ -21,8 +21,8 @@ struct AgentFiles {
     std::filesystem::path lock;
 };
 
-/// The subcommand with which a keeper starts an agent's program: `bound KEEPER PROGRAM...`.
-inline constexpr std::string_view kSupervisedRun = "bound";
+/// The subcommand with which a keeper starts an agent's program: `run-supervised KEEPER PROGRAM...`.
+inline constexpr std::string_view kRunSupervised = "run-supervised";
 /// Replaces this process with the agent's program. If the keeper is killed, the program receives a SIGTERM,
 /// because it would otherwise continue to run unsupervised. Returns an exit status if it fails.
 int run_supervised(pid_t keeper, std::span<const std::string> command);

@@ -209,7 +209,7 @@ int keep(Arguments arguments) {
     return 0;
 }
 
-int bound(Arguments arguments) {
+int start_supervised(Arguments arguments) {
     const auto keeper = arguments.size() > 1 ? base::parse_u64(arguments[0]) : std::nullopt;
     return keeper ? run_supervised(static_cast<pid_t>(*keeper), arguments.subspan(1)) : kUsage;
 }
@@ -222,7 +222,7 @@ int run(Arguments arguments) {
     if (command == "kickstart") status = kickstart(arguments.subspan(1));
     if (command == "print") status = print(arguments.subspan(1));
     if (command == "keep") status = keep(arguments.subspan(1));
-    if (command == kSupervisedRun) status = bound(arguments.subspan(1));
+    if (command == kRunSupervised) status = start_supervised(arguments.subspan(1));
     if (status == kUsage) {
         fmt::print(stderr,
                    "usage: launchctl bootstrap {0} PROPERTY_LIST | bootout {0}/LABEL | kickstart {0}/LABEL | "
