@@ -249,10 +249,10 @@ TEST_F(SavedLogin, SurvivesAKillDuringSaving) {
             is_killed = killed_before(change, [&] { (void)write_login_file(file, fresh); });
 
             const AccountResult<AccountSession> restored = load_session_reporting(file).session;
-            const bool is_sound = restored ? restored == fresh || (c.had_login && restored == old)
-                                           : !c.had_login && restored.error().kind == Kind::NoSessionFile;
-            EXPECT_TRUE(is_sound) << "after " << c.before << ", before change " << change << ": "
-                                  << (restored ? "another login" : restored.error().message());
+            const bool is_intact = restored ? restored == fresh || (c.had_login && restored == old)
+                                            : !c.had_login && restored.error().kind == Kind::NoSessionFile;
+            EXPECT_TRUE(is_intact) << "after " << c.before << ", before change " << change << ": "
+                                   << (restored ? "another login" : restored.error().message());
         }
     }
 }

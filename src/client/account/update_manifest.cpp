@@ -98,8 +98,8 @@ bool version_is_older(std::string_view version, std::string_view other) {
 std::optional<std::string> download_url_for_release(const std::string& link, std::string_view latest,
                                                     std::string_view platform_key) {
     const auto release = read_release_link(link);
-    const bool is_it = release && release->version == latest && release->platform_key == platform_key;
-    return is_it ? std::optional(link) : std::nullopt;
+    const bool matches = release && release->version == latest && release->platform_key == platform_key;
+    return matches ? std::optional(link) : std::nullopt;
 }
 
 std::optional<std::string> trusted_release_notes_url(const std::string& link) {

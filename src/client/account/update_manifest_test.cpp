@@ -35,8 +35,8 @@ TEST(UpdateManifest, IsComparedWithTheRunningVersion) {
         const UpdateInfo info{
             c.latest, c.min_supported, link_to(c.latest), "", kOrigin + "/download", false, {}, false};
         const UpdateVerdict verdict = classify_update_on(c.running, info, "macos");
-        const std::string told(verdict.reason.empty() ? base::debug(verdict.kind) : verdict.reason);
-        EXPECT_EQ(told, c.verdict) << c.running << " " << c.latest << " " << c.min_supported;
+        const std::string actual(verdict.reason.empty() ? base::debug(verdict.kind) : verdict.reason);
+        EXPECT_EQ(actual, c.verdict) << c.running << " " << c.latest << " " << c.min_supported;
     }
 }
 

@@ -28,10 +28,10 @@ constexpr std::size_t kFields = std::tuple_size_v<decltype(std::declval<Record&>
 
 /// Returns the position of the record's field with this name, or kFields if there is none.
 template <typename Record>
-constexpr std::size_t place_of(std::string_view name) {
-    std::size_t place = 0;
-    while (place < kFields<Record> && base::field_name(Record::json_field_names, place) != name) ++place;
-    return place;
+constexpr std::size_t field_index(std::string_view name) {
+    std::size_t index = 0;
+    while (index < kFields<Record> && base::field_name(Record::json_field_names, index) != name) ++index;
+    return index;
 }
 
 /// Calls `copy` with each field of `record` and the field of `other` that has the same name.
@@ -40,9 +40,10 @@ void match_fields(Record& record, Other& other, Copy copy) {
     const auto fields = record.json_fields();
     const auto others = other.json_fields();
     const auto match = [&]<std::size_t kIndex>(std::integral_constant<std::size_t, kIndex>) {
-        constexpr std::size_t kPlace = place_of<Other>(base::field_name(Record::json_field_names, kIndex));
-        static_assert(kPlace < kFields<Other>, "the other record has no field of this name");
-        copy(std::get<kIndex>(fields).value, std::get<kPlace>(others).value);
+        constexpr std::size_t kOtherIndex =
+            field_index<Other>(base::field_name(Record::json_field_names, kIndex));
+        static_assert(kOtherIndex < kFields<Other>, "the other record has no field of this name");
+        copy(std::get<kIndex>(fields).value, std::get<kOtherIndex>(others).value);
     };
     [&]<std::size_t... kIndexes>(std::index_sequence<kIndexes...>) {
         (match(std::integral_constant<std::size_t, kIndexes>()), ...);

@@ -40,8 +40,8 @@ std::expected<std::optional<Bytes>, std::string_view> ClipboardLink::plan_send(s
                                                                                Instant now) {
     if (text.size() > protocol::kMaxClipboardTextLen) return fail("clipboard_too_large");
     if (!host_capabilities_) {
-        const bool still_early = now - created_ < kHostAnswersWithin;
-        return fail(still_early ? "clipboard_host_caps_pending" : "clipboard_host_caps_unknown");
+        const bool may_still_answer = now - created_ < kHostAnswersWithin;
+        return fail(may_still_answer ? "clipboard_host_caps_pending" : "clipboard_host_caps_unknown");
     }
     if (*host_capabilities_ & protocol::HostInfoBody::kChunkedClipboard) {
         if (text.empty()) return fail("clipboard_empty");

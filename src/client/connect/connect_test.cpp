@@ -269,9 +269,9 @@ class HostBehindRelay : public ::testing::Test {
         LastGoodPaths::instance().forget(host_.host.identity.device_id);
     }
 
-    std::vector<std::string> answer(ByteView question) const {
-        if (question.size() == 1) return {"\xF2"};
-        const auto request = protocol::parse_rv1_request(question);
+    std::vector<std::string> answer(ByteView datagram) const {
+        if (datagram.size() == 1) return {"\xF2"};
+        const auto request = protocol::parse_rv1_request(datagram);
         if (!request) return {};
         return {protocol::build_rv1_relay_reply(offer_, testing::seed(11), base::unix_time_us(), "c", {})};
     }
@@ -284,7 +284,7 @@ class HostBehindRelay : public ::testing::Test {
     /// Returns the path to the host, or the error.
     std::string connect(Duration timeout = 2s) {
         const testing::ScriptedRelay relay(
-            [this](ByteView question, const auto&) { return answer(question); });
+            [this](ByteView datagram, const auto&) { return answer(datagram); });
         protocol::PopEndpoint entry = relay.entry();
         entry.capabilities = {"tcp_relay"};
         entry.secondary_addr_literal = tcp_relay_.local_address()->text();
@@ -438,12 +438,12 @@ TEST_F(HostBehindRelay, IsLookedUpFirstAtTheRelayThatFoundItLast) {
     host_.start();
     offer_.host_addr = host_.params().direct_address;
     std::atomic<bool> silent = false;
-    const testing::ScriptedRelay near([&](ByteView question, const auto&) {
-        return silent ? std::vector<std::string>() : answer(question);
+    const testing::ScriptedRelay near([&](ByteView datagram, const auto&) {
+        return silent ? std::vector<std::string>() : answer(datagram);
     });
-    const testing::ScriptedRelay far([&](ByteView question, const auto&) {
+    const testing::ScriptedRelay far([&](ByteView datagram, const auto&) {
         std::this_thread::sleep_for(5ms);
-        return answer(question);
+        return answer(datagram);
     });
     std::vector<protocol::PopEndpoint> relays = {near.entry(), far.entry()};
     relays[1].region = "HK";

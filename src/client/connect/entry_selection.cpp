@@ -99,11 +99,11 @@ std::optional<protocol::PopEndpoint> EntrySelection::current(const protocol::Pop
 BackgroundRelaySelection::BackgroundRelaySelection(const protocol::PopDirectoryPayload& directory,
                                                    const transport::PopSelectorConfig& config, bool persist,
                                                    const std::string& current_region) {
-    auto choose = [=, made = made_] {
+    auto choose = [=, shared = shared_] {
         auto choice = EntrySelection::instance().choose_entry_pop(directory, config, persist);
         if (choice && choice->selected.endpoint.region != current_region)
-            made->prefers_another.request_stop();
-        made->choice.send(std::move(choice));
+            shared->prefers_another.request_stop();
+        shared->choice.send(std::move(choice));
     };
     auto thread = base::Thread::start("entry-choice", choose);
     if (thread) {
@@ -113,6 +113,6 @@ BackgroundRelaySelection::BackgroundRelaySelection(const protocol::PopDirectoryP
     }
 }
 
-EntrySelection::Result BackgroundRelaySelection::take() const { return *made_->choice.recv(); }
+EntrySelection::Result BackgroundRelaySelection::take() const { return *shared_->choice.recv(); }
 
 }  // namespace quillomar::client

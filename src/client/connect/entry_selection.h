@@ -64,17 +64,17 @@ class BackgroundRelaySelection {
                              const std::string& current_region);
 
     /// Stop is requested when a different relay was chosen.
-    std::stop_token prefers_another() const { return made_->prefers_another.get_token(); }
+    std::stop_token prefers_another() const { return shared_->prefers_another.get_token(); }
     /// Blocks until the relay was chosen.
     EntrySelection::Result take() const;
 
  private:
-    struct Made {
+    struct Shared {
         std::stop_source prefers_another;
         base::Channel<EntrySelection::Result> choice;
     };
     /// shared with the thread, which may run longer than this object exists
-    std::shared_ptr<Made> made_ = std::make_shared<Made>();
+    std::shared_ptr<Shared> shared_ = std::make_shared<Shared>();
 };
 
 /// Returns the path of the file that contains the last choice.

@@ -46,17 +46,18 @@ bool NatProbe::handle_answer(ByteView datagram, const base::SocketAddress& sourc
         return asked.address == source && asked.transaction == response->transaction;
     });
     if (port == ports_.end()) return false;
-    port->sees = response->mapped.port;
+    port->reported_port = response->mapped.port;
     return true;
 }
 
 ClientNatType NatProbe::result(const RelayClient& relay_client) const {
     const auto complete = [&] {
-        return std::ranges::all_of(ports_, [](const Port& port) { return port.sees.has_value(); });
+        return std::ranges::all_of(ports_, [](const Port& port) { return port.reported_port.has_value(); });
     };
     relay_client.dispatch_until(deadline_, complete);
     if (ports_.empty() || !complete()) return ClientNatType::Unknown;
-    return ports_[0].sees == ports_[1].sees ? ClientNatType::Cone : ClientNatType::Symmetric;
+    return ports_[0].reported_port == ports_[1].reported_port ? ClientNatType::Cone
+                                                              : ClientNatType::Symmetric;
 }
 
 }  // namespace quillomar::client

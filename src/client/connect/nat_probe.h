@@ -34,7 +34,7 @@ class NatProbe {
     struct Port {
         base::SocketAddress address;
         protocol::StunTransaction transaction;
-        std::optional<std::uint16_t> sees = {};
+        std::optional<std::uint16_t> reported_port = {};
     };
 
     std::vector<Port> ports_;  ///< empty if the relay has no second port

@@ -10,16 +10,16 @@ using protocol::ClientNatType;
 using testing::ScriptedRelay;
 
 /// Returns an answer that reports this port.
-ScriptedRelay::Answer sees(std::uint16_t port) {
-    return [port](ByteView question, const base::SocketAddress& from) {
-        const Bytes answer = protocol::build_stun_binding_response(question, {from.ip, port}).value();
+ScriptedRelay::Answer reports(std::uint16_t port) {
+    return [port](ByteView datagram, const base::SocketAddress& from) {
+        const Bytes answer = protocol::build_stun_binding_response(datagram, {from.ip, port}).value();
         return std::vector{std::string(text_of(answer))};
     };
 }
 
 TEST(NatProbe, ComparesTheAddressesSeenByTwoPorts) {
     const base::UdpSocket socket = testing::loopback_socket();
-    const ScriptedRelay first(sees(40000)), same(sees(40000)), other(sees(40001)),
+    const ScriptedRelay first(reports(40000)), same(reports(40000)), other(reports(40001)),
         silent([](ByteView, const auto&) { return std::vector<std::string>(); });
     const auto type = [&](const ScriptedRelay& second) {
         const auto entry = second.entry();
@@ -34,7 +34,7 @@ TEST(NatProbe, ComparesTheAddressesSeenByTwoPorts) {
     EXPECT_EQ(type(silent), ClientNatType::Unknown);
     EXPECT_EQ(type(same), ClientNatType::Cone) << "even if an old reply is still queued";
     EXPECT_EQ(type(first), ClientNatType::Unknown);
-    EXPECT_EQ(first.questions().size(), 4u) << "without a second address, no request is sent";
+    EXPECT_EQ(first.received().size(), 4u) << "without a second address, no request is sent";
 }
 
 TEST(NatProbe, ChoosesARelayAddressOfTheSocketsFamily) {

@@ -101,9 +101,9 @@ PathResult attach_to_relay(ConnectionAttempt& attempt, const base::SocketAddress
     request = {attempt.connection_id, attempt.params.host_id, "client", region, relay};
     attach.timestamp_us = base::unix_time_us();
     attach.nonce = attach.timestamp_us ^ std::rotr(attempt.connection_id, 33);
-    auto question = protocol::encode_tcp_attach_chreq_v1(request);
-    if (!question) return fail(transport::connect_error::ProtocolDetail{question.error()});
-    TRY_DO(relay_connection->send_record(*std::move(question), attach.timestamp_us));
+    auto attach_request = protocol::encode_tcp_attach_chreq_v1(request);
+    if (!attach_request) return fail(transport::connect_error::ProtocolDetail{attach_request.error()});
+    TRY_DO(relay_connection->send_record(*std::move(attach_request), attach.timestamp_us));
 
     protocol::TcpClientAuthorization& proof = attach.authorization.emplace();
     TRY(proof.challenge_nonce, take_challenge(*relay_connection, attempt.connection_id));

@@ -36,18 +36,18 @@ class RendezvousTest : public ::testing::Test {
         return {{*request.request_nonce, *crypto::decode_host_id_digest16(request.host_id)}};
     }
     /// Returns an offer that a relay would send. Always contains the cookie.
-    std::string offer(ByteView question, const crypto::Secret32& key = testing::seed(11),
+    std::string offer(ByteView datagram, const crypto::Secret32& key = testing::seed(11),
                       std::uint64_t now_us = base::unix_time_us()) const {
-        const auto request = protocol::parse_rv1_request(question).value();
+        const auto request = protocol::parse_rv1_request(datagram).value();
         protocol::RelayOffer offer;
         offer.addr = kEntry;
         offer.host_addr = request.source_cookie ? std::optional(kHost) : std::nullopt;
         return protocol::build_rv1_relay_reply(offer, key, now_us, "c00kie", binding_of(request));
     }
-    std::string hint(ByteView question) const {
+    std::string hint(ByteView datagram) const {
         return protocol::build_federated_hint({connection_id(), true, "HK"}, testing::seed(11),
                                               base::unix_time_us(),
-                                              binding_of(protocol::parse_rv1_request(question).value()));
+                                              binding_of(protocol::parse_rv1_request(datagram).value()));
     }
     std::uint64_t connection_id() const { return *crypto::derive_connection_id(question_.host_id); }
 
@@ -74,16 +74,16 @@ TEST_F(RendezvousTest, ProvesItsAddressAndReceivesTheHosts) {
     for (const bool rv2 : {false, true}) {
         question_.rv2 = rv2;
         const ScriptedRelay relay(
-            [this](ByteView question, const auto&) { return std::vector{offer(question)}; });
+            [this](ByteView datagram, const auto&) { return std::vector{offer(datagram)}; });
         const auto decision = ask(relay);
         ASSERT_TRUE(decision) << transport::message(decision.error());
         EXPECT_EQ(decision->offer.addr, kEntry);
         EXPECT_EQ(decision->offer.host_addr, kHost);
-        EXPECT_EQ(relay.questions().size(), 2u);
-        EXPECT_THAT(relay.questions()[0], HasSubstr(" nat_type=unknown"))
+        EXPECT_EQ(relay.received().size(), 2u);
+        EXPECT_THAT(relay.received()[0], HasSubstr(" nat_type=unknown"))
             << "the request isn't delayed by the NAT probe";
-        EXPECT_THAT(relay.questions()[1], HasSubstr(" nat_type=cone"));
-        EXPECT_THAT(relay.questions()[1], HasSubstr(" source_cookie=c00kie"));
+        EXPECT_THAT(relay.received()[1], HasSubstr(" nat_type=cone"));
+        EXPECT_THAT(relay.received()[1], HasSubstr(" source_cookie=c00kie"));
     }
 }
 
@@ -91,12 +91,12 @@ TEST_F(RendezvousTest, ToleratesLostStrayAndOutdatedDatagrams) {
     const base::UdpSocket unknown_peer = testing::loopback_socket();
     const base::SocketAddress own = socket_.local_address().value();
     int lost = 0;
-    const ScriptedRelay relay([&](ByteView question, const auto&) {
+    const ScriptedRelay relay([&](ByteView datagram, const auto&) {
         EXPECT_TRUE(unknown_peer.send_to({}, own));
         if (lost++ == 0) return std::vector<std::string>();
         const Bytes probe = protocol::build_stun_binding_request({});
         const Bytes mapped = protocol::build_stun_binding_response(probe, own).value();
-        return std::vector{std::string(text_of(mapped)), offer(question)};
+        return std::vector{std::string(text_of(mapped)), offer(datagram)};
     });
     EXPECT_TRUE(unknown_peer.send_to(bytes_of("left over"), own));
     const auto decision = ask(relay);
@@ -106,8 +106,8 @@ TEST_F(RendezvousTest, ToleratesLostStrayAndOutdatedDatagrams) {
 
 TEST_F(RendezvousTest, RepeatsTheRequestIfNewerRepliesOvertakeIt) {
     std::vector<std::string> answers;
-    const ScriptedRelay relay([&](ByteView question, const auto&) {
-        answers.push_back(offer(question));
+    const ScriptedRelay relay([&](ByteView datagram, const auto&) {
+        answers.push_back(offer(datagram));
         return std::vector{answers.size() == 2 ? answers[0] : answers.back()};
     });
     const auto decision = ask(relay);
@@ -127,8 +127,8 @@ std::vector<std::string> challenge(ByteView offer) {
 const auto kHasEcho = ::testing::Contains(HasSubstr("ZQ-POP-CHC1 echo 0123456789abcdefABCDEF0123456789\n"));
 
 TEST_F(RendezvousTest, EchoesAChallengeWhileWaitingForTheReply) {
-    const ScriptedRelay relay([&](ByteView question, const auto&) {
-        return protocol::Frame::decode(question) ? challenge(question) : std::vector{offer(question)};
+    const ScriptedRelay relay([&](ByteView datagram, const auto&) {
+        return protocol::Frame::decode(datagram) ? challenge(datagram) : std::vector{offer(datagram)};
     });
     auto echo = RelayAddressProof::offer(socket_, relay.address(), connection_id());
     ASSERT_TRUE(echo);
@@ -137,7 +137,7 @@ TEST_F(RendezvousTest, EchoesAChallengeWhileWaitingForTheReply) {
     const auto entry = relay.entry();
     ASSERT_TRUE(request_peer(relay_client, &entry, question_));
     EXPECT_TRUE(echo->completed());
-    EXPECT_THAT(relay.questions(), kHasEcho);
+    EXPECT_THAT(relay.received(), kHasEcho);
 }
 
 TEST_F(RendezvousTest, ProvesItsAddressEvenIfTheFirstChallengeIsLost) {
@@ -147,16 +147,16 @@ TEST_F(RendezvousTest, ProvesItsAddressEvenIfTheFirstChallengeIsLost) {
     });
     prove_address(socket_, relay.address(), connection_id());
     EXPECT_TRUE(
-        testing::eventually("the echo", [&] { return ::testing::Value(relay.questions(), kHasEcho); }));
+        testing::eventually("the echo", [&] { return ::testing::Value(relay.received(), kHasEcho); }));
 }
 
 TEST_F(RendezvousTest, AcceptsOnlyRepliesSignedForThisRequest) {
     question_.rv2 = true;
     std::string first;
     const std::pair<std::function<std::string(ByteView)>, const char*> cases[] = {
-        {[this](ByteView question) { return offer(question, testing::seed(12)); },
+        {[this](ByteView datagram) { return offer(datagram, testing::seed(12)); },
          "rendezvous: bad ZQ-RV1 v2 signature"},
-        {[&](ByteView question) { return first.empty() ? first = offer(question) : first; },
+        {[&](ByteView datagram) { return first.empty() ? first = offer(datagram) : first; },
          "rendezvous: replayed ZQ-RV1 reply timestamp"},
         {[&](ByteView) { return first; },
          "rendezvous: ZQ-RV1 client_request_nonce does not match this attempt"},
@@ -164,7 +164,7 @@ TEST_F(RendezvousTest, AcceptsOnlyRepliesSignedForThisRequest) {
     };
     for (const auto& [answer, error] : cases) {
         const ScriptedRelay relay(
-            [&](ByteView question, const auto&) { return std::vector{answer(question)}; });
+            [&](ByteView datagram, const auto&) { return std::vector{answer(datagram)}; });
         EXPECT_EQ(refusal(relay), error);
     }
     const ScriptedRelay silent([](ByteView, const auto&) { return std::vector<std::string>(); });
@@ -177,9 +177,9 @@ TEST_F(RendezvousTest, AcceptsOnlyRepliesSignedForThisRequest) {
 TEST_F(RendezvousTest, FindsAHostThatMovedFromAnotherRegion) {
     question_.rv2 = true;
     std::atomic<bool> local = false;
-    const ScriptedRelay relay([&](ByteView question, const auto&) -> std::vector<std::string> {
-        if (!protocol::is_fed_request(question)) return {local ? offer(question) : hint(question)};
-        const auto request = protocol::decode_zq_rv1_fed_request_v2(question).value();
+    const ScriptedRelay relay([&](ByteView datagram, const auto&) -> std::vector<std::string> {
+        if (!protocol::is_fed_request(datagram)) return {local ? offer(datagram) : hint(datagram)};
+        const auto request = protocol::decode_zq_rv1_fed_request_v2(datagram).value();
         const RendezvousV2Binding binding{request.request_nonce,
                                           *crypto::decode_host_id_digest16(request.host_id)};
         EXPECT_EQ(request.controller_public_key, question_.controller);
@@ -207,12 +207,12 @@ TEST_F(RendezvousTest, FindsAHostThatMovedFromAnotherRegion) {
 
 TEST_F(RendezvousTest, AcceptsRelaysWhoseClocksDiffer) {
     const ScriptedRelay first(
-        [this](ByteView question, const auto&) { return std::vector{offer(question)}; });
+        [this](ByteView datagram, const auto&) { return std::vector{offer(datagram)}; });
     EXPECT_EQ(refusal(first), "");
 
     const auto key = testing::seed(12);
-    const ScriptedRelay second([&](ByteView question, const auto&) {
-        return std::vector{offer(question, key, base::unix_time_us() - 60'000'000)};
+    const ScriptedRelay second([&](ByteView datagram, const auto&) {
+        return std::vector{offer(datagram, key, base::unix_time_us() - 60'000'000)};
     });
     protocol::PopEndpoint entry = second.entry();
     entry.ed25519_pubkey = base::to_hex(crypto::default_suite().ed25519_public_from_secret(key));
@@ -224,16 +224,16 @@ TEST_F(RendezvousTest, AcceptsRelaysWhoseClocksDiffer) {
 TEST_F(RendezvousTest, FederatedRepliesMustArriveInOrder) {
     question_.rv2 = true;
     std::atomic<bool> cookies = true;
-    const ScriptedRelay relay([&](ByteView question, const auto&) -> std::vector<std::string> {
-        if (!protocol::is_fed_request(question)) return {hint(question)};
+    const ScriptedRelay relay([&](ByteView datagram, const auto&) -> std::vector<std::string> {
+        if (!protocol::is_fed_request(datagram)) return {hint(datagram)};
         if (!cookies) return {"ZQ-RV1 FED-REPLY"};
-        const auto request = protocol::decode_zq_rv1_fed_request_v2(question).value();
+        const auto request = protocol::decode_zq_rv1_fed_request_v2(datagram).value();
         return {protocol::build_fed_cookie_reply(
             {request.connection_id, {5}}, testing::seed(11), base::unix_time_us(),
             RendezvousV2Binding{request.request_nonce, *crypto::decode_host_id_digest16(request.host_id)})};
     });
     EXPECT_EQ(refusal(relay), "rendezvous: federated rendezvous: cookie-challenge retry exhausted");
-    EXPECT_EQ(relay.questions().size(), 4u);
+    EXPECT_EQ(relay.received().size(), 4u);
     cookies = false;
     EXPECT_THAT(refusal(relay), StartsWith("rendezvous: ZQ-RV1 FED-REPLY received before the return-rout"));
 }

@@ -18,11 +18,11 @@ struct Texts {
     std::string_view unexpected;
 };
 
-std::expected<Bytes, ConnectError> send_request(FileTransfers& transfers, const FileMessage& question,
+std::expected<Bytes, ConnectError> send_request(FileTransfers& transfers, const FileMessage& request,
                                                 PayloadType answer_type, const Texts& texts) {
-    TRY(const FileTransferRegistration transfer, transfers.register_transfer(question.prefix.transfer_id));
-    TRY_DO(transfers.send_file_message(question));
-    TRY(FilePayload payload, transfer.receive_opening_answer(question));
+    TRY(const FileTransferRegistration transfer, transfers.register_transfer(request.prefix.transfer_id));
+    TRY_DO(transfers.send_file_message(request));
+    TRY(FilePayload payload, transfer.receive_opening_answer(request));
     auto* answer = std::get_if<FileMessage>(&payload);
     if (answer != nullptr && is_refusal(*answer))
         return fail(file_message_error(texts.rejected, answer->body));

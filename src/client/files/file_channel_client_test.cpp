@@ -21,8 +21,8 @@ struct FileChannel : ::testing::Test {
         auto listing = std::async(std::launch::async, [&] {
             return text(client.list_file_directory({.root = "shared", .path = "a", .page_size = 64}, 7));
         });
-        const auto question = FileListDir::decode_body(host.receive()->body).value();
-        EXPECT_EQ(question.path, "a");
+        const auto request = FileListDir::decode_body(host.receive()->body).value();
+        EXPECT_EQ(request.path, "a");
         host.send(type, 7, std::move(body));
         return listing.get();
     }
@@ -30,8 +30,8 @@ struct FileChannel : ::testing::Test {
 
 TEST_F(FileChannel, RequestsTheSharedFiles) {
     auto granted = std::async(std::launch::async, [&] { return text(client.open_file_channel(5)); });
-    const auto question = host.receive().value();
-    EXPECT_EQ(question.payload_type, PayloadType::FileOpen);
+    const auto request = host.receive().value();
+    EXPECT_EQ(request.payload_type, PayloadType::FileOpen);
     const FileOpen grant{.capabilities = FileOpen::kRead, .jobs = 1, .file_bytes = 2, .queued_bytes = 3};
     host.send(PayloadType::FileOpenAck, 5, grant.encode_body());
     EXPECT_EQ(granted.get(), base::debug(grant));

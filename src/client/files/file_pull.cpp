@@ -55,8 +55,8 @@ class FilePull {
         TRY_DO(receive_blocks());
         return PulledFile{request_.folder / name_, sha256_, progress_.size};
     }
-    /// Returns false if the host must still be notified that the transfer has ended.
-    bool host_knows_the_end() const { return host_knows_the_end_; }
+    /// Returns true if the host doesn't know yet that the transfer has ended.
+    bool must_notify_host() const { return must_notify_host_; }
     /// Leaves the partial file to the next download of the same file.
     void keep_partial() {
         if (partial_ && partial_->can_be_continued && progress_.bytes > 0) partial_->file.keep();
@@ -77,14 +77,14 @@ class FilePull {
         while (true) {
             TRY_DO(transfers_.send_file_message(sent_request_));
             TRY(FilePayload payload,
-                transfers_.host_takes_repeated_requests()
+                transfers_.host_supports_repeated_requests()
                     ? registration_.receive_opening_answer(sent_request_)
                     : registration_.receive_file_payload_by(base::monotonic_now() + protocol::kFileSilence));
             auto* answer = std::get_if<FileMessage>(&payload);
             if (answer == nullptr) return fail(Protocol{"expected file digest"});
             if (!is_refusal(*answer)) return take_digest(std::move(*answer));
             if (!protocol::is_passing_refusal(text_of(answer->body))) {
-                host_knows_the_end_ = true;
+                must_notify_host_ = false;
                 return fail(file_message_error(kAborted, answer->body));
             }
             TRY_DO(registration_.receive_file_payload(base::monotonic_now() + kRequestInterval));
@@ -123,7 +123,7 @@ class FilePull {
             hasher_.update(ByteView(piece).first(*count));
             progress_.bytes += *count;
             TRY_DO(check_cancelled());
-            if (base::monotonic_now() < repeat_at || !transfers_.host_takes_repeated_requests()) continue;
+            if (base::monotonic_now() < repeat_at || !transfers_.host_supports_repeated_requests()) continue;
             TRY_DO(transfers_.send_file_message(sent_request_));
             repeat_at = base::monotonic_now() + kRequestLifetime;
         }
@@ -193,7 +193,7 @@ class FilePull {
     }
 
     Result on_abort(const FileMessage& message) {
-        host_knows_the_end_ = true;
+        must_notify_host_ = false;
         if (message.payload_type == PayloadType::FileCancel || message.body.empty()) {
             return fail(Protocol{kAborted});
         }
@@ -201,7 +201,7 @@ class FilePull {
     }
 
     Result on_block(FileBlock block) {
-        TRY_DO(put_in_order(std::move(block)));
+        TRY_DO(reorder(std::move(block)));
         for (const FileBlock& one : in_order_) {
             unwritten_.insert(unwritten_.end(), one.data.begin(), one.data.end());
         }
@@ -225,7 +225,7 @@ class FilePull {
     }
 
     /// Fills `in_order_` with the blocks that can be written now.
-    Result put_in_order(FileBlock block) {
+    Result reorder(FileBlock block) {
         if (resends_) {
             auto result = reorder_.accept(progress_, std::move(block), in_order_);
             return result ? Result{} : fail(block_violation(result.error()));
@@ -256,7 +256,7 @@ class FilePull {
                                            base::debug(finished.error()), progress_.bytes, progress_.size)});
         }
         TRY_DO(settle());
-        host_knows_the_end_ = true;
+        must_notify_host_ = false;
         const bool right = hasher_.finish() == sha256_ && done->digest_kind == protocol::kFileDigestSha256 &&
                            std::ranges::equal(done->digest, sha256_);
         if (!right) return fail(Protocol{"file final digest mismatch"});
@@ -284,7 +284,7 @@ class FilePull {
     std::optional<PartialFile> partial_;
     std::uint64_t start_offset_ = 0;
     bool resends_ = false;  ///< the host sends lost blocks again
-    bool host_knows_the_end_ = false;
+    bool must_notify_host_ = true;
 
     protocol::FileProgress progress_;
     protocol::FileReorderBuffer reorder_;
@@ -303,7 +303,7 @@ std::expected<PulledFile, ConnectError> pull_file_to_directory_observed(FileTran
     TRY_DO(prepare_destination(request.folder, name));
     FilePull pull(transfers, registration, request, std::move(name), observer);
     auto pulled = pull.run();
-    if (pulled || pull.host_knows_the_end()) return pulled;
+    if (pulled || !pull.must_notify_host()) return pulled;
     const bool host_is_lost = transfers.host_is_lost();
     const bool reported = transfers.cancel_file_transfer(request.transfer_id).has_value();
     if ((host_is_lost || !reported) && !observer.is_cancelled()) pull.keep_partial();

@@ -28,7 +28,7 @@ void FilePullQueue::add(FilePullRequest request, std::shared_ptr<QueuedPull> pul
 /// Starts another thread, unless there are as many as files that the host sends at the same time.
 Outcome<base::IoError> FilePullQueue::start_worker() {
     std::lock_guard lock(workers_lock_);
-    if (workers_.size() >= transfers_->files_at_a_time()) return {};
+    if (workers_.size() >= transfers_->concurrent_files()) return {};
     auto worker = base::Thread::start("quillomar-file-pulls", [this] { work(); });
     if (worker) {
         workers_.push_back(*std::move(worker));
@@ -42,7 +42,7 @@ bool FilePullQueue::first_may_begin(const Pulls& pulls) const {
     if (pulls.waiting.empty()) return false;
     if (pulls.running == 0) return true;
     const std::uint64_t bytes = pulls.running_bytes + pulls.waiting.front().request.expected_size;
-    return pulls.running < transfers_->files_at_a_time() && bytes <= kMaxConcurrentBytes;
+    return pulls.running < transfers_->concurrent_files() && bytes <= kMaxConcurrentBytes;
 }
 
 void FilePullQueue::work() {

@@ -126,7 +126,7 @@ TEST_F(Pull, FailsWithoutLeftoverFilesIfTheHostMisbehaves) {
     struct Case {
         std::vector<Answer> answers;
         std::string error;
-        bool tells_host;
+        bool cancels;
     };
     const Case cases[] = {
         {{{PayloadType::FileError, text(" quota\n")}}, "protocol: quota", false},
@@ -160,12 +160,12 @@ TEST_F(Pull, FailsWithoutLeftoverFilesIfTheHostMisbehaves) {
         }
         EXPECT_EQ(outcome.get(), one.error);
         ASSERT_TRUE(host.transfers->send_file_message({PayloadType::FileOpen, {}, {}}));  // last message
-        bool told = false;
+        bool cancelled = false;
         while (const auto message = host.receive()) {
             if (message->payload_type == PayloadType::FileOpen) break;
-            told |= message->payload_type == PayloadType::FileCancel;
+            cancelled |= message->payload_type == PayloadType::FileCancel;
         }
-        EXPECT_EQ(told, one.tells_host) << one.error;
+        EXPECT_EQ(cancelled, one.cancels) << one.error;
         EXPECT_EQ(files(), std::vector<std::string>{});
     }
 }

@@ -83,12 +83,12 @@ FileTransfers::Result FileTransfers::send_file_ack(const FilePrefix& prefix,
     return {};
 }
 
-bool FileTransfers::host_takes_repeated_requests() const {
+bool FileTransfers::host_supports_repeated_requests() const {
     return (host_capabilities_ & protocol::HostInfoBody::kRepeatedFileRequests) != 0;
 }
 
 bool FileTransfers::host_is_lost() const {
-    return ended_ || base::monotonic_now() - last_received_at_.load() >= longest_silence_;
+    return ended_ || base::monotonic_now() - last_received_at_.load() >= silence_timeout_;
 }
 
 void FileTransfers::on_payload(PayloadType type, ByteView payload) {

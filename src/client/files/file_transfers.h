@@ -31,9 +31,9 @@ class FileTransfers : public std::enable_shared_from_this<FileTransfers> {
  public:
     using Result = Outcome<transport::ConnectError>;
 
-    /// A host that sends no message for `longest_silence` during a transfer is considered lost.
-    explicit FileTransfers(OutboundArbiter outbound, Duration longest_silence = protocol::kFileSilence)
-        : outbound_(std::move(outbound)), longest_silence_(longest_silence) {}
+    /// A host that sends no message for `silence_timeout` during a transfer is considered lost.
+    explicit FileTransfers(OutboundArbiter outbound, Duration silence_timeout = protocol::kFileSilence)
+        : outbound_(std::move(outbound)), silence_timeout_(silence_timeout) {}
 
     /// Starts to collect the host's messages for this transfer.
     std::expected<FileTransferRegistration, transport::ConnectError> register_transfer(
@@ -48,14 +48,13 @@ class FileTransfers : public std::enable_shared_from_this<FileTransfers> {
     Result send_file_ack(const protocol::FilePrefix& prefix, const protocol::FileBlockAck& ack) const;
 
     /// Number of files that the host sends at the same time. It reports this when the channel is opened.
-    std::size_t files_at_a_time() const { return files_at_a_time_; }
+    std::size_t concurrent_files() const { return concurrent_files_; }
     void on_open(const protocol::FileOpen& granted) {
-        files_at_a_time_ = std::clamp<std::size_t>(granted.jobs, 1, kMaxConcurrentFiles);
+        concurrent_files_ = std::clamp<std::size_t>(granted.jobs, 1, kMaxConcurrentFiles);
     }
     static constexpr std::size_t kMaxConcurrentFiles = 8;
 
-    /// Returns true if the host supports repeated file requests.
-    bool host_takes_repeated_requests() const;
+    bool host_supports_repeated_requests() const;
     /// Returns true if the session has ended, or if the host has been silent for too long. Messages of all
     /// transfers count, because the host sends one file after the other on a busy network.
     bool host_is_lost() const;
@@ -73,9 +72,9 @@ class FileTransfers : public std::enable_shared_from_this<FileTransfers> {
     void remove(std::uint64_t transfer_id);
 
     const OutboundArbiter outbound_;
-    const Duration longest_silence_;
+    const Duration silence_timeout_;
     std::atomic<std::uint32_t> host_capabilities_ = 0;
-    std::atomic<std::size_t> files_at_a_time_ = 1;
+    std::atomic<std::size_t> concurrent_files_ = 1;
     std::atomic<Instant> last_received_at_ = Instant();
     std::atomic<std::uint64_t> dropped_payloads_ = 0;   ///< because the queue of their transfer was full
     std::atomic<std::uint64_t> unrouted_payloads_ = 0;  ///< for unknown transfers

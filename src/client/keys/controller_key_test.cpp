@@ -136,9 +136,9 @@ TEST(KeyStoreKey, IsUnavailableWithoutAKeyStore) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");  // runs in a new process, which has no key store
     const auto ask = [] {
         const ControllerHardwareStatus none{false, "check_failed", "", "zq_se_available: BackendUnavailable"};
-        const bool told = controller_hardware_availability() == none;
+        const bool reported = controller_hardware_availability() == none;
         const bool refused = generate_controller_key("a", "b").error() == Error::BackendUnavailable;
-        std::_Exit(told && refused ? 0 : 1);
+        std::_Exit(reported && refused ? 0 : 1);
     };
     EXPECT_EXIT(ask(), ::testing::ExitedWithCode(0), "");
 }

@@ -197,8 +197,8 @@ TEST_F(LiveSession, RepeatsInputUntilTheHostAcknowledgesIt) {
     EXPECT_EQ(receive_event(), 2u);
     EXPECT_EQ(receive_event(), 3u);
     acknowledge(3);
-    int on_their_way = 0;
-    while (receive_event(500ms)) ASSERT_LT(++on_their_way, 5);
+    int in_flight = 0;
+    while (receive_event(500ms)) ASSERT_LT(++in_flight, 5);
     EXPECT_TRUE(session->video_runtime_stats().counts.round_trip);
 }
 
@@ -278,13 +278,13 @@ TEST_F(LiveSession, OtherEventsEndTheWaitForAFrameOnce) {
         {PayloadType::ControlClose, ControlCloseBody{}.encode(),
          [&] { return session->link_status().lost.has_value(); }},
     };
-    for (const auto& news : cases) {
-        SCOPED_TRACE(base::debug(news.type));
+    for (const auto& one : cases) {
+        SCOPED_TRACE(base::debug(one.type));
         auto poll = std::async(std::launch::async, [&] { return session->receive_video_frame_bounded(20s); });
         EXPECT_EQ(poll.wait_for(20ms), std::future_status::timeout);
-        host.send(news.type, news.payload);
+        host.send(one.type, one.payload);
         ASSERT_EQ(poll.wait_for(5s), std::future_status::ready);
-        EXPECT_TRUE(news.take());
+        EXPECT_TRUE(one.take());
     }
 }
 

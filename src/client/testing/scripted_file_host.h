@@ -13,8 +13,8 @@ class ScriptedFileHost {
  public:
     using PayloadType = protocol::PayloadType;
 
-    explicit ScriptedFileHost(Duration longest_silence = protocol::kFileSilence)
-        : transfers(std::make_shared<client::FileTransfers>(host.outbound(), longest_silence)) {}
+    explicit ScriptedFileHost(Duration silence_timeout = protocol::kFileSilence)
+        : transfers(std::make_shared<client::FileTransfers>(host.outbound(), silence_timeout)) {}
 
     LiveHost host;
     const std::shared_ptr<client::FileTransfers> transfers;

@@ -18,7 +18,7 @@ class ScriptedRelay {
  public:
     /// Called on the relay's thread.
     using Answer =
-        std::function<std::vector<std::string>(ByteView question, const base::SocketAddress& from)>;
+        std::function<std::vector<std::string>(ByteView datagram, const base::SocketAddress& from)>;
 
     explicit ScriptedRelay(Answer answer)
         : thread_(
@@ -36,7 +36,7 @@ class ScriptedRelay {
         entry.enabled = true;
         return entry;
     }
-    std::vector<std::string> questions() const { return questions_.get(); }
+    std::vector<std::string> received() const { return received_.get(); }
 
  private:
     void serve(const Answer& answer, const std::stop_token& stop) {
@@ -44,9 +44,9 @@ class ScriptedRelay {
         while (base::wait_for_input({socket_.fd()}, {}, stop).value_or(false)) {
             const auto received = socket_.try_receive_from(buffer);
             if (!received) continue;
-            const ByteView question = ByteView(buffer).first(received->size);
-            questions_.change([&](auto& questions) { questions.emplace_back(text_of(question)); });
-            for (const std::string& one : answer(question, received->source)) {
+            const ByteView datagram = ByteView(buffer).first(received->size);
+            received_.change([&](auto& all) { all.emplace_back(text_of(datagram)); });
+            for (const std::string& one : answer(datagram, received->source)) {
                 EXPECT_TRUE(socket_.send_to(bytes_of(one), received->source));
             }
         }
@@ -54,7 +54,7 @@ class ScriptedRelay {
 
     const crypto::Secret32 key_ = seed(11);
     base::UdpSocket socket_ = loopback_socket();
-    base::Guarded<std::vector<std::string>> questions_;
+    base::Guarded<std::vector<std::string>> received_;
     base::Thread thread_;
 };
 

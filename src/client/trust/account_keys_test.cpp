@@ -56,7 +56,7 @@ TEST_F(AccountKeysTest, EachAccountHasSeparateKeys) {
     EXPECT_EQ(device_id(), device_of_bob);
     EXPECT_EQ(controller_key(), key_of_bob);
 
-    EXPECT_NE(device_key(""), first_file) << "nobody is signed in";
+    EXPECT_NE(device_key(""), first_file) << "no user is signed in";
     EXPECT_EQ(controller_key(), "none");
 }
 

@@ -17,10 +17,10 @@ VideoCodec h264_or_vp9(const CodecSituation& situation) {
     return situation.can_decode_h264 && !situation.h264_unusable ? VideoCodec::H264 : VideoCodec::Vp9;
 }
 
-VideoCodec h265_or_less(const CodecSituation& situation) {
+VideoCodec h265_or_fallback(const CodecSituation& situation) {
     if (!situation.h265_unusable) return VideoCodec::H265;
-    const bool host_may = !situation.host || situation.host->has(VideoCodec::H264);
-    return host_may ? h264_or_vp9(situation) : VideoCodec::Vp9;
+    const bool host_supports_h264 = !situation.host || situation.host->has(VideoCodec::H264);
+    return host_supports_h264 ? h264_or_vp9(situation) : VideoCodec::Vp9;
 }
 
 }  // namespace
@@ -39,11 +39,11 @@ void record_unusable_codec(VideoCodec codec) {
 bool codec_id_proved_unusable(VideoCodec codec) { return (unusable_codecs & codec_bit(codec)) != 0; }
 
 VideoCodec choose_codec(const CodecSituation& situation) {
-    const bool both_know_h265 =
+    const bool both_support_h265 =
         situation.can_decode_h265 && situation.host && situation.host->has(VideoCodec::H265);
     const VideoCodec preferred =
-        situation.preference.value_or(both_know_h265 ? VideoCodec::H265 : VideoCodec::H264);
-    if (preferred == VideoCodec::H265) return h265_or_less(situation);
+        situation.preference.value_or(both_support_h265 ? VideoCodec::H265 : VideoCodec::H264);
+    if (preferred == VideoCodec::H265) return h265_or_fallback(situation);
     if (preferred == VideoCodec::H264) return h264_or_vp9(situation);
     return preferred;
 }

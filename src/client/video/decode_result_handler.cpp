@@ -77,7 +77,7 @@ void DecodeResultHandler::handle(const DecoderFailing& failing, Instant now) {
     std::string issue =
         fmt::format("{} codec={} {}x{} backend=videotoolbox fed={} decoded={} errors={} over={}ms action={}",
                     name(failure.kind), codec_name(failing.codec), failing.width, failing.height, failure.fed,
-                    failure.decoded, failure.errors, elapsed.count(), react_to(failing, now));
+                    failure.decoded, failure.errors, elapsed.count(), recover_from(failing, now));
     transport::diagnostic_event("[09]", "video_decoder_failing", {{"issue", issue}});
     ++counters_.counts.decoder_issues;
     counters_.counts.last_decoder_issue = std::move(issue);
@@ -85,7 +85,7 @@ void DecodeResultHandler::handle(const DecoderFailing& failing, Instant now) {
 
 /// The first time, tries the worker's new decoder. After that, requests a different codec. Returns the action
 /// for the log.
-std::string DecodeResultHandler::react_to(const DecoderFailing& failing, Instant now) {
+std::string DecodeResultHandler::recover_from(const DecoderFailing& failing, Instant now) {
     const std::uint8_t bit = codec_bit(failing.codec);
     if (!failing.failure.repeated || (state_.failing_codecs.fetch_or(bit) & bit) != 0) {
         (void)requests_.send_keyframe_request("decoder-failing", now);

@@ -28,7 +28,7 @@ class DecodeResultHandler {
     void count(const VideoFrame& frame, Instant now);
     void adapt_frame_rate(Instant now);
     std::uint16_t fps_milli_to_request();
-    std::string react_to(const decode_result::DecoderFailing& failing, Instant now);
+    std::string recover_from(const decode_result::DecoderFailing& failing, Instant now);
 
     VideoState& state_;
     VideoRuntimeCounters& counters_;

@@ -45,11 +45,11 @@ struct Worker : ::testing::Test {
         job.frame.keyframe = keyframe;
         job.frame.codec = codec;
         worker.decode(std::move(job), now);
-        std::vector<std::string> said;
+        std::vector<std::string> reports;
         while (auto result = results->try_recv()) {
-            said.push_back(std::visit([](const auto& one) { return text(one); }, *result));
+            reports.push_back(std::visit([](const auto& one) { return text(one); }, *result));
         }
-        return said;
+        return reports;
     }
     static std::string text(const Picture& picture) {
         EXPECT_EQ(picture.frame.frame_interval, 16ms);

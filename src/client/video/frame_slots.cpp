@@ -51,8 +51,8 @@ FrameLoanStatus FrameSlots::acquire(std::int64_t session_id, LentFrameInfo& fram
     const auto found = slots_.find(session_id);
     if (found == slots_.end()) return kLoanUnknownSession;
     Slot& slot = found->second;
-    if (slot.lease_key) return kLoanStillOut;
-    if (!slot.latest) return kLoanNothingNew;
+    if (slot.lease_key) return kLoanAlreadyAcquired;
+    if (!slot.latest) return kLoanNoNewFrame;
     const std::uint64_t key = ++last_lease_key_;
     const platform::PixelBuffer& lent =
         loans_.emplace(key, Loan{session_id, *std::exchange(slot.latest, std::nullopt)}).first->second.frame;
@@ -82,7 +82,7 @@ FrameLoanStatus FrameSlots::release(std::int64_t session_id, std::uint64_t lease
 
 std::int32_t quillomar_frame_acquire(std::int64_t session_id, LentFrameInfo* frame) {
     using quillomar::client::FrameSlots;
-    return frame ? FrameSlots::instance().acquire(session_id, *frame) : kLoanWithoutRecord;
+    return frame ? FrameSlots::instance().acquire(session_id, *frame) : kLoanInvalidArgument;
 }
 
 std::int32_t quillomar_frame_release(std::int64_t session_id, std::uint64_t lease_key) {

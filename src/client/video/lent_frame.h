@@ -17,10 +17,10 @@ struct LentFrameInfo {
 };
 
 enum FrameLoanStatus : std::int32_t {
-    kLoanWithoutRecord = -1,
+    kLoanInvalidArgument = -1,
     kLoanDone = 0,
-    kLoanNothingNew = 1,
-    kLoanStillOut = 2,
+    kLoanNoNewFrame = 1,
+    kLoanAlreadyAcquired = 2,
     kLoanUnknownSession = 3,
     kLoanUnknownLease = 4,
 };

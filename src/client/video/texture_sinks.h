@@ -18,7 +18,7 @@ class TextureSinks {
 
     /// Uses the function of the app's shell, if it exists in this process.
     static TextureSinks& instance();
-    explicit TextureSinks(Present* shells) : present_(shells) {}
+    explicit TextureSinks(Present* present_function) : present_(present_function) {}
 
     /// Shows a session in a texture, instead of its previous texture. `is_open` returns whether the session
     /// still exists. Errors are messages for the user interface.

@@ -37,10 +37,10 @@ Outcome<ConnectError> VideoRequests::send_keyframe_request(std::string_view reas
     constexpr Duration kMaxInterval = 8s;
 
     const std::uint64_t decoded = counters_.counts.frames_decoded;
-    const bool decoding_goes_on = !last_request_at_ || decoded > decoded_at_request_;
-    if (decoding_goes_on) interval_ = kFirstInterval;
+    const bool decoding_continues = !last_request_at_ || decoded > decoded_at_request_;
+    if (decoding_continues) interval_ = kFirstInterval;
     if (last_request_at_ && now - *last_request_at_ < interval_) return {};
-    if (!decoding_goes_on) interval_ = std::min(2 * interval_, kMaxInterval);
+    if (!decoding_continues) interval_ = std::min(2 * interval_, kMaxInterval);
     last_request_at_ = now;
     decoded_at_request_ = decoded;
 
