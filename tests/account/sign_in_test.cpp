@@ -168,7 +168,7 @@ TEST_F(BrowserSignInTest, ReportsWhyItFailed) {
     browser.refuse();
     result(by_browser.sign_in_with_browser_passkey());
     EXPECT_EQ(message(), "Could not open your browser.");
-    browser.take();
+    browser.accept();
     by_browser.callback_timeout = std::chrono::milliseconds(1);
     result(by_browser.sign_in_with_browser_passkey());
     EXPECT_EQ(message(), "Browser sign-in was cancelled or timed out. Please try again.");

@@ -176,7 +176,7 @@ TEST_F(TrustCenterTest, KeepsTheKeyWhenItIsNoLongerRevoked) {
     result(trust.refresh_grants());
     navigator.answer(true);
     ASSERT_TRUE(wait_until([&] { return navigator.question() != nullptr; }));
-    EXPECT_THAT(question_text(), HasSubstr("has changed meanwhile"));
+    EXPECT_THAT(question_text(), HasSubstr("has changed in the meantime"));
     EXPECT_TRUE(library.calls<call::trust_regenerate_unusable_controller_key>().empty());
 }
 

@@ -18,13 +18,13 @@ namespace fs = std::filesystem;
 class BlockingLibrary : public app::Library {
  protected:
     void make(std::int32_t function, bool sync, crypto::SecretBuffer arguments,
-              AnswerCallback take) override {
+              AnswerCallback on_answer) override {
         const auto mode = sync ? bridge::CallMode::Sync : bridge::CallMode::Free;
         const auto answer = ClientLibrary::loaded().ask(function, mode, arguments);
         const ByteView content = answer ? ByteView(*answer) : bytes_of(answer.error());
-        Bytes told{static_cast<std::uint8_t>(answer ? 0 : 1)};
-        told.insert(told.end(), content.begin(), content.end());
-        take(told);
+        Bytes record{static_cast<std::uint8_t>(answer ? 0 : 1)};
+        record.insert(record.end(), content.begin(), content.end());
+        on_answer(record);
     }
 };
 
@@ -60,7 +60,7 @@ TEST_F(SessionCalls, FetchAFolderWithItsContents) {
     app::PullQueue queue(library, session);
     app::RemoteFiles files(library, session, queue);
     ASSERT_EQ(files.entries().size(), 1U) << files.error().to_string().toStdString();
-    files.tap(files.entries()[0]);
+    files.focus_and_toggle(files.entries()[0]);
     files.set_destination(here.path());
     files.pull_selection();
     EXPECT_TRUE(app::testing::wait_until([&] { return !files.pulling(); }));

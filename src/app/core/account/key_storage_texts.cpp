@@ -6,7 +6,7 @@ namespace {
 using shell::KeyGuard;
 
 constexpr KeyStorageTexts kInSoftware{
-    .seal = {u"Sealed in software", u"软件加密封存", u"軟體加密封存"},
+    .badge = {u"Sealed in software", u"软件加密封存", u"軟體加密封存"},
     .storage = {u"Encrypted file", u"加密文件", u"加密檔案"},
     .protection =
         {u"The controller key is encrypted under a secret file in your home folder, and decrypted in memory only to sign. No security hardware guards it: whoever copies your home folder has the key.",
@@ -18,7 +18,7 @@ constexpr KeyStorageTexts kInSoftware{
         u"金鑰保存在你的家目錄中。請確認 Quillomar 可以寫入該目錄，然後重試。"}};
 
 constexpr KeyStorageTexts kInHardware{
-    .seal = {u"Hardware-sealed", u"硬件加密封存", u"硬體加密封存"},
+    .badge = {u"Hardware-sealed", u"硬件加密封存", u"硬體加密封存"},
     .storage = {u"Security hardware", u"安全硬件", u"安全硬體"},
     .protection =
         {u"The controller key is sealed by this device's security hardware and unsealed in memory only to sign. On a device without usable security hardware, release builds do not create a controller key and never fall back to a software key.",

@@ -10,7 +10,7 @@
 namespace quillomar::app {
 
 struct KeyStorageTexts {
-    Text seal;     ///< one to three words
+    Text badge;    ///< one to three words
     Text storage;  ///< where the key is stored
     Text protection;
     Text after_failure;  ///< what to do if no key could be created

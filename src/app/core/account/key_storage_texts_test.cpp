@@ -12,9 +12,9 @@ TEST(KeyStorageTextsTest, MentionHardwareOnlyIfItProtectsTheKeys) {
     const auto reason = [](KeyGuard guard) {
         return controller_hardware_reason_text("apple_no_secure_enclave", guard).to_string();
     };
-    EXPECT_EQ(LocalizedText(key_storage_texts(KeyGuard::Hardware).seal).to_string(), "Hardware-sealed");
+    EXPECT_EQ(LocalizedText(key_storage_texts(KeyGuard::Hardware).badge).to_string(), "Hardware-sealed");
     EXPECT_TRUE(reason(KeyGuard::Hardware).contains("no usable Secure Enclave"));
-    EXPECT_EQ(LocalizedText(key_storage_texts(KeyGuard::SecretFile).seal).to_string(), "Sealed in software");
+    EXPECT_EQ(LocalizedText(key_storage_texts(KeyGuard::SecretFile).badge).to_string(), "Sealed in software");
     EXPECT_FALSE(reason(KeyGuard::SecretFile).contains("Secure Enclave")) << "this key store never uses one";
 }
 

@@ -19,13 +19,13 @@ using PendingCalls = std::map<std::int64_t, std::function<void(ByteView)>>;
 auto& pending_calls = base::make_leaked<base::Guarded<PendingCalls>>();
 
 void deliver_answer(std::int64_t port, const std::uint8_t* answer, std::size_t length) {
-    const auto take = pending_calls.change([port](PendingCalls& all) { return all.extract(port); });
-    if (take) take.mapped()({answer, length});
+    const auto on_answer = pending_calls.change([port](PendingCalls& all) { return all.extract(port); });
+    if (on_answer) on_answer.mapped()({answer, length});
 }
 
-void show_error(const std::function<void(ByteView)>& take, const QString& why) {
+void show_error(const std::function<void(ByteView)>& on_answer, const QString& why) {
     const QByteArray text = '\1' + why.toUtf8();
-    take({reinterpret_cast<const std::uint8_t*>(text.data()), static_cast<std::size_t>(text.size())});
+    on_answer({reinterpret_cast<const std::uint8_t*>(text.data()), static_cast<std::size_t>(text.size())});
 }
 
 template <typename Function>
@@ -73,20 +73,20 @@ const std::expected<ClientLibrary::Functions, QString>& ClientLibrary::functions
 }
 
 void ClientLibrary::make(std::int32_t function, bool sync, crypto::SecretBuffer arguments,
-                         AnswerCallback take) {
+                         AnswerCallback on_answer) {
     const auto& library = functions();
-    if (!library) return show_error(take, library.error());
+    if (!library) return show_error(on_answer, library.error());
     if (sync) {
         std::size_t length = 0;
         std::uint8_t* const answer =
             library->call_sync(function, arguments.data(), arguments.size(), &length);
-        take({answer, length});
+        on_answer({answer, length});
         library->free(answer, length);
         return;
     }
     static std::atomic<std::int64_t> last_port = 0;
     const std::int64_t port = ++last_port;
-    pending_calls.change([&](PendingCalls& all) { all.emplace(port, std::move(take)); });
+    pending_calls.change([&](PendingCalls& all) { all.emplace(port, std::move(on_answer)); });
     library->call(function, port, arguments.data(), arguments.size());
 }
 

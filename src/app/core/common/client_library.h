@@ -14,7 +14,8 @@ class ClientLibrary : public Library {
     FrameLending frame_lending() override;
 
  protected:
-    void make(std::int32_t function, bool sync, crypto::SecretBuffer arguments, AnswerCallback take) override;
+    void make(std::int32_t function, bool sync, crypto::SecretBuffer arguments,
+              AnswerCallback on_answer) override;
 
  private:
     struct Functions;

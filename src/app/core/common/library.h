@@ -50,10 +50,10 @@ class Library {
     /// message.
     using AnswerCallback = std::function<void(ByteView)>;
 
-    /// Makes a call. `take` receives the answer on any thread, or before this function returns if `sync` is
-    /// true.
+    /// Makes a call. `on_answer` receives the answer on any thread, or before this function returns if `sync`
+    /// is true.
     virtual void make(std::int32_t function, bool sync, crypto::SecretBuffer arguments,
-                      AnswerCallback take) = 0;
+                      AnswerCallback on_answer) = 0;
 };
 
 namespace library_detail {

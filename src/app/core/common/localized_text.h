@@ -42,7 +42,7 @@ class LocalizedText {
     LocalizedText() = default;
     LocalizedText(const Text& text) : text_(text) {}
     LocalizedText(const Text& text, QStringList values) : text_(text), values_(std::move(values)) {}
-    explicit LocalizedText(const QString& as_they_are) : values_{as_they_are} {}
+    explicit LocalizedText(const QString& untranslated) : values_{untranslated} {}
 
     /// Returns the text in the current language.
     QString to_string() const;

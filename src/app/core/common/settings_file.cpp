@@ -13,7 +13,7 @@ std::expected<std::optional<std::string>, base::IoError> read(const std::filesys
     const auto text = base::read_text_file(file, kMaxFileSize);
     if (text && base::trim(*text).starts_with('{')) return *text;
     if (text) {
-        move_aside(file, "it holds no JSON object");
+        move_aside(file, "it contains no JSON object");
         return std::nullopt;
     }
     using enum base::IoErrorKind;

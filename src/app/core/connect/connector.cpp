@@ -54,7 +54,7 @@ constexpr Text kAccessIdLookupFailed{u"Could not look up access ID %1: %2", u"�
                                      u"無法查詢存取 ID %1：%2"};
 
 constexpr Text kSessionEnded{u"The session has ended.", u"会话已结束。", u"工作階段已結束。"};
-constexpr Text kOtherSessionEnded{u"The session with %1 has ended. The home page says why.",
+constexpr Text kOtherSessionEnded{u"The session with %1 has ended. The home page shows the reason.",
                                   u"与 %1 的会话已结束。主页上会显示原因。",
                                   u"與 %1 的工作階段已結束。首頁會顯示原因。"};
 

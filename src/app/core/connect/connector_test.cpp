@@ -385,7 +385,7 @@ TEST_F(ConnectorTest, ReconnectsWithinTheSameTab) {
     EXPECT_TRUE(sessions.ended()[0].reason.to_string().startsWith("Connection failed (session)"));
     EXPECT_EQ(sessions.ended()[0].details, "session/session: broken");
     EXPECT_EQ(navigator.pages().back(), Page::Sessions) << "the user is looking at the other session";
-    EXPECT_TRUE(notice().ends_with("has ended. The home page says why.")) << notice();
+    EXPECT_TRUE(notice().ends_with("has ended. The home page shows the reason.")) << notice();
     EXPECT_TRUE(failures.empty());
 
     connect(kOffice);

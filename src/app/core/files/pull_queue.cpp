@@ -199,16 +199,16 @@ QFuture<void> PullQueue::refresh_transfer_statuses() {
     for (const FileTransferRow& transfer : transfers_)
         if (!is_over(transfer.status.state)) open.push_back(transfer.status);
     if (open.empty()) status_timer_.stop();
-    bool others_wait = false, any_changed = false;
+    bool any_queued = false, any_changed = false;
     for (const bridge::FileTransferStatus& before : open) {
-        if (others_wait && before.state == State::Queued) continue;
+        if (any_queued && before.state == State::Queued) continue;
         const auto answer = co_await library_.ask<call::session_file_transfer_status>(before.transfer_id);
         FileTransferRow* const transfer = find(before.transfer_id);
         if (!answer.status || !transfer) continue;
         transfer->bytes_per_second = bytes_per_second(before, *answer.status);
         transfer->status = *answer.status;
         any_changed = true;
-        others_wait |= answer.status->state == State::Queued;
+        any_queued |= answer.status->state == State::Queued;
     }
     if (any_changed) Q_EMIT changed();
     co_await retry_lost_transfers();

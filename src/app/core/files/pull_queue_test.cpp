@@ -186,11 +186,11 @@ TEST_F(PullQueueTest, ContinuesDownloadsInTheNextSession) {
 
     shown.session.set_session(8);
     library.answer<call::session_file_open>(opened());
-    bridge::FileTransferStatus anew = transfer(4, State::Completed);
-    anew.session_id = 8;
-    library.answer<Start>({.status = anew});
+    bridge::FileTransferStatus restarted = transfer(4, State::Completed);
+    restarted.session_id = 8;
+    library.answer<Start>({.status = restarted});
     library.answer<List>(page({entry("docs/a")}));
-    library.answer<Start>({.status = anew});
+    library.answer<Start>({.status = restarted});
     ASSERT_TRUE(wait_until([&] { return library.calls<Start>().size() == 5; }));
     EXPECT_THAT(pulled(), ElementsAre("file 1 -> ./file 1", "file 2 -> ./file 2", "file 3 -> ./file 3",
                                       "file 2 -> ./file 2", "docs/a -> docs/a"));

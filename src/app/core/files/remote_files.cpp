@@ -76,7 +76,7 @@ QFuture<void> RemoteFiles::load_listing(std::int32_t offset) {
     Q_EMIT changed();
 }
 
-void RemoteFiles::tap(const FileEntryInfo& entry) {
+void RemoteFiles::focus_and_toggle(const FileEntryInfo& entry) {
     focused_entry_ = entry;
     const bool can_be_selected = entry.kind != FileEntryKindDto::Symlink;
     if (can_be_selected && selected_paths_.erase(entry.path) == 0) selected_paths_.insert(entry.path);

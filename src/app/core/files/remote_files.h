@@ -41,7 +41,7 @@ class RemoteFiles : public QObject {
     const std::optional<bridge::FileEntryInfo>& focused_entry() const { return focused_entry_; }
     const std::set<std::string>& selected_paths() const { return selected_paths_; }
     /// Focuses the entry, and adds it to the selection or removes it.
-    void tap(const bridge::FileEntryInfo& entry);
+    void focus_and_toggle(const bridge::FileEntryInfo& entry);
     const std::filesystem::path& destination() const { return destination_; }
     void set_destination(std::filesystem::path folder);
     bool can_pull() const;

@@ -68,7 +68,7 @@ TEST_F(RemoteFilesTest, DownloadsTheSelectionInOrder) {
     library.answer<List>(page({entry("a"), entry("docs", Kind::Directory), entry("b"), entry("c")}));
     wait_for_listing();
     EXPECT_FALSE(files.can_pull());
-    for (const int i : {3, 2, 1, 3}) files.tap(files.entries()[i]);
+    for (const int i : {3, 2, 1, 3}) files.focus_and_toggle(files.entries()[i]);
     files.pull_selection();
     EXPECT_EQ(files.error().to_string(), "Choose a folder to save to first");
     EXPECT_TRUE(library.calls<Start>().empty());

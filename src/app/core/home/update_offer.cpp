@@ -41,8 +41,8 @@ void check_for_update_on_start(Library& library, AccountSessionManager& account)
 
 std::string_view classify_update_result(const bridge::UpdateCheckResult& result) {
     const bool is_newer = result.status == "below_minimum" || result.status == "update_available";
-    const bool can_be_had = result.download_url && result.release_notes_url;
-    return is_newer && !can_be_had ? "unknown" : std::string_view(result.status);
+    const bool is_downloadable = result.download_url && result.release_notes_url;
+    return is_newer && !is_downloadable ? "unknown" : std::string_view(result.status);
 }
 
 UpdateLinkChoice choose_update_download_link(const std::optional<bridge::UpdateCheckResult>& result) {

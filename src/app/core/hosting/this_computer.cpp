@@ -106,8 +106,8 @@ QFuture<void> ThisComputer::request_hosts() {
 
 /// A list without this computer may be older than its registration, so it is requested again.
 void ThisComputer::update_account_hosts(std::vector<PortalHostRecord> hosts) {
-    const bool lists_it = std::ranges::find(hosts, host_id_, &PortalHostRecord::host_id) != hosts.end();
-    if (registered_ && !lists_it) {
+    const bool is_listed = std::ranges::find(hosts, host_id_, &PortalHostRecord::host_id) != hosts.end();
+    if (registered_ && !is_listed) {
         load_host_alias();
     } else {
         set_account_hosts(std::move(hosts));

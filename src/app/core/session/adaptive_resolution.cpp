@@ -31,8 +31,8 @@ QSizeF first_picture_size(QSizeF view, double pixel_ratio) {
 }
 
 AdaptiveResolution::AdaptiveResolution(TransmitResolutionMode mode) : mode_(mode), current_(kMaxSide) {
-    settles_.setSingleShot(true);
-    connect(&settles_, &QTimer::timeout, this, &AdaptiveResolution::step);
+    settle_timer_.setSingleShot(true);
+    connect(&settle_timer_, &QTimer::timeout, this, &AdaptiveResolution::step);
 }
 
 std::optional<QSize> AdaptiveResolution::view_pixels() const {
@@ -43,7 +43,7 @@ std::optional<QSize> AdaptiveResolution::view_pixels() const {
 void AdaptiveResolution::set_mode(TransmitResolutionMode mode) {
     if (mode == mode_) return;
     mode_ = mode;
-    settles_.stop();
+    settle_timer_.stop();
     use(mode == TransmitResolutionMode::Native ? kMaxSide : adaptive_target_dimension().value_or(current_));
 }
 
@@ -63,7 +63,7 @@ void AdaptiveResolution::set_host_pixel_limit(std::optional<int> limit) {
 }
 
 void AdaptiveResolution::schedule() {
-    if (mode_ == TransmitResolutionMode::Auto) settles_.start(settle_time);
+    if (mode_ == TransmitResolutionMode::Auto) settle_timer_.start(settle_time);
 }
 
 void AdaptiveResolution::step() {

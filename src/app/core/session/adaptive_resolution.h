@@ -53,7 +53,7 @@ class AdaptiveResolution : public QObject {
     QSizeF view_size_;
     double pixel_ratio_ = 1;
     std::optional<int> host_pixel_limit_;
-    QTimer settles_;
+    QTimer settle_timer_;
 };
 
 }  // namespace quillomar::app

@@ -137,7 +137,7 @@ TEST_F(ClipboardSyncTest, ReportsOversizedRemoteText) {
 TEST_F(ClipboardSyncTest, RetriesOrReportsFailures) {
     const struct {
         const char* code;
-        const char* told;
+        const char* notice;
         bool tried_again;
     } cases[] = {
         {"clipboard_host_caps_pending", "", true},
@@ -153,8 +153,8 @@ TEST_F(ClipboardSyncTest, RetriesOrReportsFailures) {
         copy(text);
         refuse(one.code);
         EXPECT_THAT(sent(), ElementsAre(text));
-        const QString told = navigator.notice() ? navigator.notice()->text.to_string() : QString();
-        EXPECT_EQ(told.left(24), one.told);
+        const QString notice = navigator.notice() ? navigator.notice()->text.to_string() : QString();
+        EXPECT_EQ(notice.left(24), one.notice);
         check();
         if (one.tried_again) {
             EXPECT_THAT(sent(), ElementsAre(text));

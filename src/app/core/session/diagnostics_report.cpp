@@ -130,21 +130,22 @@ void add_audio_rows(const bridge::AudioReceiveStats& audio, Rows& row) {
     if (audio.sample_rate >= 1) state += QString(" · %1Hz×%2").arg(audio.sample_rate).arg(audio.channels);
     row(kAudio, state);
 
-    const auto if_any = [](const char* name, std::int64_t count) {
+    const auto unless_zero = [](const char* name, std::int64_t count) {
         return count > 0 ? QString(" %1 %2").arg(name).arg(count) : QString();
     };
     row(kAudioPackets, QString("rx %1 › gate %2 › dec %3")
                                .arg(audio.packets_received)
                                .arg(audio.packets_gated)
                                .arg(audio.packets_decoded) +
-                           if_any("err", audio.decode_errors) + if_any("drop", audio.packets_dropped));
+                           unless_zero("err", audio.decode_errors) +
+                           unless_zero("drop", audio.packets_dropped));
     const double seconds = audio.sample_rate < 1 ? 0
                                                  : static_cast<double>(audio.frames_played) /
                                                        static_cast<double>(audio.sample_rate);
     row(kAudioOut,
         QString("%1s · ur %2 · cb %3").arg(number(seconds, 1)).arg(audio.underruns).arg(audio.callbacks) +
-            if_any("· re", audio.reopens) + if_any("· se", audio.stream_errors) +
-            if_any("· of", audio.overflows) + if_any("· clip", audio.clipped));
+            unless_zero("· re", audio.reopens) + unless_zero("· se", audio.stream_errors) +
+            unless_zero("· of", audio.overflows) + unless_zero("· clip", audio.clipped));
 }
 
 void add_path_rows(const DisplayPathSnapshot& path, Rows& row) {

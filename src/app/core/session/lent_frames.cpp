@@ -8,9 +8,10 @@ namespace {
 constexpr std::uint32_t kMaxSide = 16384;
 
 bool check_lent_frame(const LentFrameInfo& frame) {
-    const auto is_side = [](std::uint32_t side) { return side >= 1 && side <= kMaxSide; };
-    return frame.data && is_side(frame.width) && is_side(frame.height) && frame.stride >= 4 * frame.width &&
-           frame.stride % 4 == 0 && frame.length == std::uint64_t{frame.height} * frame.stride;
+    const auto is_valid_side = [](std::uint32_t side) { return side >= 1 && side <= kMaxSide; };
+    return frame.data && is_valid_side(frame.width) && is_valid_side(frame.height) &&
+           frame.stride >= 4 * frame.width && frame.stride % 4 == 0 &&
+           frame.length == std::uint64_t{frame.height} * frame.stride;
 }
 
 }  // namespace

@@ -97,8 +97,8 @@ void RemoteSession::set_background(bool background) {
 
 void RemoteSession::show_refused_options(const QString& why) {
     const SessionLinkState state = link.state();
-    const bool link_holds = state != SessionLinkState::Reconnecting && state != SessionLinkState::Lost;
-    if (shown_ && link_holds) link.set_fault(SessionFault::VideoOptions, why);
+    const bool is_connected = state != SessionLinkState::Reconnecting && state != SessionLinkState::Lost;
+    if (shown_ && is_connected) link.set_fault(SessionFault::VideoOptions, why);
 }
 
 // Visibility
@@ -173,8 +173,8 @@ QFuture<void> RemoteSession::session_frame_poll() {
     if (link.is_lost() || ending_) co_return;
     // The library has already waited. After a frame, poll again immediately, so that none of several frames
     // in quick succession is replaced.
-    const bool at_once = shown_ && (updates.frame || base::monotonic_now() - started_at >= kPollShown);
-    poll_timer_.start(at_once ? 0ms : shown_ ? kPollShown : kPollHidden);
+    const bool immediately = shown_ && (updates.frame || base::monotonic_now() - started_at >= kPollShown);
+    poll_timer_.start(immediately ? 0ms : shown_ ? kPollShown : kPollHidden);
 }
 
 void RemoteSession::apply_updates(const bridge::VideoFrameResult& updates) {

@@ -157,9 +157,9 @@ TEST_F(RemoteSessionTest, RequestsSmallVideoFramesWhileHidden) {
     EXPECT_TRUE(requests(480));
     session.set_shown(true);
     EXPECT_TRUE(requests(1600));
-    const auto told = library.calls<call::session_set_visible>();
-    EXPECT_EQ(std::get<1>(told.at(told.size() - 2)), false);
-    EXPECT_EQ(std::get<1>(told.back()), true);
+    const auto calls = library.calls<call::session_set_visible>();
+    EXPECT_EQ(std::get<1>(calls.at(calls.size() - 2)), false);
+    EXPECT_EQ(std::get<1>(calls.back()), true);
 }
 
 TEST_F(RemoteSessionTest, DetectsADeadLinkAfterALongAbsence) {

@@ -163,7 +163,7 @@ QFuture<void> SessionRegistry::disconnect_detached_session(std::int64_t session)
     const auto ended = library_.ask<call::session_disconnect>(session);
     const auto answer = co_await with_timeout(detached_session_timeout, ended);
     if (answer && !answer->error) co_return;
-    const std::string why = answer ? answer->error->message : "the time is up";
+    const std::string why = answer ? answer->error->message : "timeout";
     log_warn("session",
              fmt::format("native disconnect of detached session {} did not finish (signed out; the transport "
                          "may stay open until Quillomar exits)",

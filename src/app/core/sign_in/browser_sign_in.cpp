@@ -51,7 +51,7 @@ std::expected<bridge::AccountSession, BrowserSignInError> read_exchange(
     if (!reply->ok()) return refuse(parse_api_error(reply->body, reply->status).error);
     const auto json = base::parse_json(reply->body);
     const auto* const answer = json ? as<base::JsonValue::Object>(*json) : nullptr;
-    if (!answer) return refuse("the answer is no JSON object");
+    if (!answer) return refuse("the answer isn't a JSON object");
     const auto token = [&](const char* name, const char* other_name) {
         return text_member(*answer, is_null(member(*answer, name)) ? other_name : name);
     };

@@ -12,7 +12,7 @@ namespace {
 constexpr Text kWrongPassword{u"The current password is incorrect", u"当前密码不正确", u"目前密碼不正確"};
 constexpr Text kWeakPassword{u"The new password is too weak", u"新密码强度不足", u"新密碼強度不足"};
 
-constexpr Text kSignedOut{u"Nobody is signed in any more. Sign in again to change the password.",
+constexpr Text kSignedOut{u"You are no longer signed in. Sign in again to change the password.",
                           u"你已退出登录。请重新登录后再修改密码。", u"你已登出。請重新登入後再變更密碼。"};
 
 LocalizedText text_for(const bridge::AccountErrorInfo& error) {

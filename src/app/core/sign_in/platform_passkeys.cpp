@@ -130,11 +130,11 @@ QFuture<PlatformPasskeys::Result<std::string>> PlatformPasskeys::ask_service(std
 }
 
 QFuture<PlatformPasskeys::Result<std::string>> PlatformPasskeys::ask_platform(
-    QFuture<PasskeyChannel::Answer> pending, std::string when_late) {
+    QFuture<PasskeyChannel::Answer> pending, std::string timeout_detail) {
     const auto answer = co_await with_timeout(prompt_limit, pending);
     if (!answer) {
         channel_->cancel();
-        co_return fail(PasskeyError{Kind::Timeout, when_late});
+        co_return fail(PasskeyError{Kind::Timeout, timeout_detail});
     }
     if (!*answer) co_return fail(PasskeyError{kind_of((*answer).error().code), (*answer).error().code});
     if ((*answer)->empty()) co_return fail(PasskeyError{Kind::Platform, "empty_response"});

@@ -32,7 +32,8 @@ class PlatformPasskeys : public QObject {
     QFuture<Result<bridge::TotpLoginChallenge>> prove_passkey();
     QFuture<Result<EnrolledPasskey>> make_passkey(std::string setup_token);
     QFuture<Result<std::string>> ask_service(std::string step, std::string body, std::string token);
-    QFuture<Result<std::string>> ask_platform(QFuture<PasskeyChannel::Answer> pending, std::string when_late);
+    QFuture<Result<std::string>> ask_platform(QFuture<PasskeyChannel::Answer> pending,
+                                              std::string timeout_detail);
 
     SignIn& sign_in_;
     RecoveryCodes& recovery_codes_;

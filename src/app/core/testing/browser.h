@@ -16,7 +16,7 @@ namespace quillomar::app::testing {
 class Browser {
  public:
     Browser() {
-        take();
+        accept();
         environment_.set("PATH", folder_.path().string());
     }
     /// Waits until the processes that have started it are gone and the app knows that. Otherwise, the leak
@@ -36,7 +36,7 @@ class Browser {
         return all;
     }
     /// Makes the browser accept all addresses, which is the default, or none.
-    void take() { write_starter("echo \"$1\" >> " + list_.string()); }
+    void accept() { write_starter("echo \"$1\" >> " + list_.string()); }
     void refuse() { write_starter("exit 3"); }
     void uninstall() { std::filesystem::remove(starter_); }
 

@@ -49,18 +49,18 @@ class FakeLibrary : public Library {
 
  protected:
     void make(std::int32_t function, bool sync, crypto::SecretBuffer arguments,
-              AnswerCallback take) override {
+              AnswerCallback on_answer) override {
         asked_[function].emplace_back(arguments.begin(), arguments.end());
         if (auto& ready = ready_[function]; !ready.empty()) {
             const Bytes answer = std::move(ready.front());
             ready.pop_front();
-            take(answer);
+            on_answer(answer);
         } else if (always_.contains(function)) {
-            take(always_[function]);
+            on_answer(always_[function]);
         } else if (sync) {
-            take(empty_answer(function));
+            on_answer(empty_answer(function));
         } else {
-            waiting_[function].push_back(std::move(take));
+            waiting_[function].push_back(std::move(on_answer));
         }
     }
 
@@ -87,9 +87,9 @@ class FakeLibrary : public Library {
     void give(std::int32_t function, Bytes answer) {
         auto& waiting = waiting_[function];
         if (waiting.empty()) return ready_[function].push_back(std::move(answer));
-        const AnswerCallback take = std::move(waiting.front());
+        const AnswerCallback on_answer = std::move(waiting.front());
         waiting.pop_front();
-        take(answer);
+        on_answer(answer);
     }
 
     std::map<std::int32_t, std::deque<Bytes>> ready_;

@@ -159,7 +159,7 @@ constexpr Text kWrongProofAsked{
 constexpr Text kNoKey{u"Create a controller key first.", u"请先生成控制端密钥。", u"請先產生控制端金鑰。"};
 constexpr Text kKeyOfAnother{u"This device's controller key belongs to another account.",
                              u"本机控制端密钥属于其它账号。", u"本機控制端金鑰屬於其他帳號。"};
-constexpr Text kNotFound{u"The request was not found. Refresh to see what has become of it.",
+constexpr Text kNotFound{u"The request was not found. Refresh to see its current state.",
                          u"找不到该申请，请刷新。", u"找不到該申請，請重新整理。"};
 
 constexpr auto kErrors = std::to_array<std::pair<std::string_view, Text>>({

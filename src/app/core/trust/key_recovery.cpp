@@ -65,7 +65,7 @@ constexpr Text kGrantFailed{
 constexpr Text kRegenerateFailed{u"Regeneration failed and this device's key record was not changed: %1",
                                  u"重新生成失败，本机密钥记录未改动：%1",
                                  u"重新產生失敗，本機金鑰記錄未變更：%1"};
-constexpr Text kChangedMeanwhile{u"the state of its permission has changed meanwhile.",
+constexpr Text kChangedMeanwhile{u"the state of its permission has changed in the meantime.",
                                  u"授权状态在此期间已变化。", u"授權狀態在此期間已變更。"};
 constexpr Text kBackedUp{u"The old record was backed up to: %1", u"旧记录已备份到：%1",
                          u"舊記錄已備份到：%1"};
@@ -179,7 +179,7 @@ QFuture<void> TrustCenter::recover_revoked_key() {
     if (state_.recovering || state_.generating || !can_recover_revoked_key()) co_return;
     const std::int64_t generation = generation_;
     const std::string old_key = device_key();
-    const Text& what_it_does = is_key_of_another_account() ? kWhatNewKeyDoesToAnother : kWhatNewKeyDoes;
+    const Text& explanation = is_key_of_another_account() ? kWhatNewKeyDoesToAnother : kWhatNewKeyDoes;
     state_.recovering = true;
     Q_EMIT changed();
 
@@ -188,7 +188,7 @@ QFuture<void> TrustCenter::recover_revoked_key() {
     if (hardware.available) {
         const KeyRecoverySteps steps{
             .confirm = {.title = kReallyNewKey,
-                        .text = {what_it_does, {portal_host_name()}},
+                        .text = {explanation, {portal_host_name()}},
                         .yes = kCreateNewKey,
                         .no = kCancel,
                         .dismissible = false,

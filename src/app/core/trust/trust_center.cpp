@@ -244,7 +244,7 @@ QFuture<void> TrustCenter::decide(GrantDecision decision, std::string totp_code)
     if (is_about(*result.error, "missing_configuration")) state_.missing_configuration = true;
     if (code == "tenant_admin_required") state_.tenant_admin_required = true;
     Q_EMIT changed();
-    // The user's own mistakes don't change anything at the service.
+    // These errors don't change the grant.
     if (code.find("totp") != std::string::npos || code == "tenant_admin_required" || code == "token_expired")
         co_return;
     co_await refresh_grants();

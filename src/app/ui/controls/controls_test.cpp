@@ -242,7 +242,7 @@ TEST(MacListRowTest, IsClickableOnlyIfItHasAnAction) {
     EXPECT_EQ(clicks.size(), 1);
 }
 
-TEST(TipTest, ClosesWhenItsControlMoves) {
+TEST(TooltipTest, ClosesWhenItsControlMoves) {
     auto* const button = new MacButton("button", kConnect);
     TestControls page({button});
     set_tooltip(button);

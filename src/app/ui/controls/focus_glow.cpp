@@ -54,8 +54,9 @@ void FocusGlow::on_focus_in(Qt::FocusReason reason) {
         reason == Qt::TabFocusReason || reason == Qt::BacktabFocusReason || reason == Qt::ShortcutFocusReason;
     if (by_keyboard) scroll_to_control();
     const auto* const field = qobject_cast<QLineEdit*>(control_);
-    const bool to_be_read = field && field->isReadOnly();
-    if (glow_ || to_be_read || control_->isWindow() || (when_ == When::KeyboardFocus && !by_keyboard)) return;
+    const bool is_read_only = field && field->isReadOnly();
+    if (glow_ || is_read_only || control_->isWindow() || (when_ == When::KeyboardFocus && !by_keyboard))
+        return;
     glow_ = new Glow(radius_ + spread_);
     place();
 }

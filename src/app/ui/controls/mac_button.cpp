@@ -20,7 +20,7 @@ MacButton::MacButton(const char* name, LocalizedText text, MacButtonVariant vari
 
 void MacButton::set_busy(bool busy) {
     busy_ = busy;
-    spinner_.turn(busy);
+    spinner_.set_spinning(busy);
     set_enabled_keeping_focus(ready_ && !busy_);
 }
 

@@ -199,16 +199,16 @@ TEST_F(DialogTest, FocusRingFollowsAControlThatMoves) {
     auto* const text = new Label("text");
     auto* const field = new MacTextField("name");
     show({.content = make_widget(column({text, 12, new FormFieldFrame(field)}))});
-    const auto is_lit = [&] {
+    const auto has_focus_ring = [&] {
         const QRect light = QRect(field->mapTo(&page_, QPoint()), field->size()).adjusted(-3, -3, 3, 3);
         return std::ranges::any_of(page_.findChildren<QWidget*>(), [&](const QWidget* widget) {
             return widget->isVisible() && QRect(widget->mapTo(&page_, QPoint()), widget->size()) == light;
         });
     };
-    EXPECT_TRUE(is_lit());
+    EXPECT_TRUE(has_focus_ring());
     text->set_text(Text(u"Open remote sessions end, and this computer forgets the login."));
     page_.process_pending_events();
-    EXPECT_TRUE(is_lit());
+    EXPECT_TRUE(has_focus_ring());
 }
 
 TEST_F(DialogTest, GrowsWithItsContent) {

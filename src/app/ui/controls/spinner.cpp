@@ -6,15 +6,15 @@
 namespace quillomar::app {
 namespace {
 
-constexpr int kFrame = 33;   // milliseconds per frame
-constexpr int kTurn = 1000;  // milliseconds per turn
+constexpr int kFrameMs = 33;
+constexpr int kTurnMs = 1000;
 
 }  // namespace
 
-void SpinnerAnimation::turn(bool turning) {
-    if (turning == timer_.isActive()) return;
-    if (turning)
-        timer_.start(kFrame, this);
+void SpinnerAnimation::set_spinning(bool spinning) {
+    if (spinning == timer_.isActive()) return;
+    if (spinning)
+        timer_.start(kFrameMs, this);
     else
         timer_.stop();
     widget_->update();
@@ -22,7 +22,7 @@ void SpinnerAnimation::turn(bool turning) {
 
 void SpinnerAnimation::draw(QPainter& painter, const QRectF& box, const QColor& colour, double stroke) const {
     const double half = stroke / 2;
-    const int start = -(QTime::currentTime().msecsSinceStartOfDay() % kTurn) * 360 * 16 / kTurn;
+    const int start = -(QTime::currentTime().msecsSinceStartOfDay() % kTurnMs) * 360 * 16 / kTurnMs;
     painter.save();
     painter.setRenderHint(QPainter::Antialiasing);
     painter.setPen(QPen(colour, stroke, Qt::SolidLine, Qt::RoundCap));
@@ -44,7 +44,7 @@ void Spinner::paintEvent(QPaintEvent*) {
     spinner_.draw(painter, rect(), colour_.now());
 }
 
-void Spinner::showEvent(QShowEvent*) { spinner_.turn(true); }
-void Spinner::hideEvent(QHideEvent*) { spinner_.turn(false); }
+void Spinner::showEvent(QShowEvent*) { spinner_.set_spinning(true); }
+void Spinner::hideEvent(QHideEvent*) { spinner_.set_spinning(false); }
 
 }  // namespace quillomar::app

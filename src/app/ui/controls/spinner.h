@@ -15,7 +15,7 @@ class SpinnerAnimation : public QObject {
  public:
     explicit SpinnerAnimation(QWidget* widget) : widget_(widget) {}
 
-    void turn(bool turning);
+    void set_spinning(bool spinning);
     void draw(QPainter& painter, const QRectF& box, const QColor& colour, double stroke = 2) const;
 
  protected:

@@ -47,7 +47,7 @@ class ProgressBar : public QWidget {
 
     void set_value(std::optional<double> value) {
         value_ = value;
-        spinner_.turn(!value);
+        spinner_.set_spinning(!value);
         update();
     }
 
@@ -81,14 +81,14 @@ std::optional<double> progress(const bridge::FileTransferStatus& status) {
 
 class PullQueueView::Row : public QWidget {
  public:
-    Row(PullQueue& queue, std::size_t place)
+    Row(PullQueue& queue, std::size_t index)
         : name_(new Label("", {}, kStrong)),
           status_(new Label("", {}, kSmall, &AppPalette::label_secondary)),
           bar_(new ProgressBar),
           cancel_(new ActionChip("", "x-lg", kCancel)) {
-        name_->setObjectName(QString("pull-name-%1").arg(place));
-        status_->setObjectName(QString("pull-status-%1").arg(place));
-        cancel_->setObjectName(QString("pull-cancel-%1").arg(place));
+        name_->setObjectName(QString("pull-name-%1").arg(index));
+        status_->setObjectName(QString("pull-status-%1").arg(index));
+        cancel_->setObjectName(QString("pull-cancel-%1").arg(index));
         name_->set_lines(2);
         setLayout(row({stretched(column({row({stretched(name_), 12, status_}), 4, bar_})), 12, cancel_}));
         connect(cancel_, &ActionChip::clicked, &queue,
@@ -114,9 +114,9 @@ class PullQueueView::Row : public QWidget {
 PullQueueView::PullQueueView(PullQueue& queue)
     : queue_(queue), failures_(new Label("pull-failures", {}, kSmall, &AppPalette::danger)) {
     QVBoxLayout* const list = column({row({new Label(kQueue, kStrong), 10, stretched(failures_)})});
-    for (std::size_t place = 0; place < kRows; ++place) {
-        rows_[place] = new Row(queue, place);
-        add(*list, {8, rows_[place]});
+    for (std::size_t i = 0; i < kRows; ++i) {
+        rows_[i] = new Row(queue, i);
+        add(*list, {8, rows_[i]});
     }
     setLayout(list);
     connect(&queue, &PullQueue::changed, this, &PullQueueView::refresh);
@@ -134,16 +134,16 @@ void PullQueueView::refresh() {
     // Shows the newest transfers. Failed ones take precedence, but at least one row is reserved for the
     // others.
     const std::size_t others = transfers.size() - failures;
-    std::size_t other_places = std::min(others, kRows - std::min(failures, kRows - 1));
-    std::size_t failed_places = kRows - other_places;
-    std::size_t place = 0;
+    std::size_t other_rows = std::min(others, kRows - std::min(failures, kRows - 1));
+    std::size_t failed_rows = kRows - other_rows;
+    std::size_t used_rows = 0;
     for (const FileTransferRow& transfer : std::views::reverse(transfers)) {
-        std::size_t& places = has_failed(transfer) ? failed_places : other_places;
-        if (places == 0) continue;
-        --places;
-        rows_[place++]->show_transfer(transfer);
+        std::size_t& free_rows = has_failed(transfer) ? failed_rows : other_rows;
+        if (free_rows == 0) continue;
+        --free_rows;
+        rows_[used_rows++]->show_transfer(transfer);
     }
-    for (std::size_t i = 0; i < kRows; ++i) rows_[i]->setVisible(i < place);
+    for (std::size_t i = 0; i < kRows; ++i) rows_[i]->setVisible(i < used_rows);
 }
 
 }  // namespace quillomar::app

@@ -92,7 +92,7 @@ void RemoteFolderView::show_entries() {
     }
     for (std::size_t i = shown_.size(); i < files_.entries().size(); ++i) {
         auto* const row = new RemoteFileRow(files_.entries()[i]);
-        connect(row, &RemoteFileRow::clicked, this, [this, row] { files_.tap(row->entry()); });
+        connect(row, &RemoteFileRow::clicked, this, [this, row] { files_.focus_and_toggle(row->entry()); });
         connect(row, &RemoteFileRow::opened, this,
                 [this, row] { files_.navigate_to(path_in(files_.path(), row->entry().name)); });
         rows_->addWidget(row);

@@ -131,7 +131,7 @@ void DeviceCard::update_hints() {
     badge_->set_text(blocked_ ? device_block_badge(*blocked_) : LocalizedText());
     badge_->setVisible(blocked_.has_value());
     if (blocked_) badge_->resize(badge_->sizeHint());  // at size 0, QFrame would lose its margins
-    const bool whole = text_width(text(), kStrong) <= name_place().width();
+    const bool whole = text_width(text(), kStrong) <= name_rect().width();
     set_tooltip(this, whole ? explanation() : LocalizedText(text() + '\n' + explanation().to_string()));
     setAccessibleDescription(device_presence_text(device_, base::utc_now()).to_string() + " · " +
                              explanation().to_string());
@@ -164,7 +164,7 @@ void DeviceCard::changeEvent(QEvent* event) {
     if (event->type() == QEvent::LanguageChange) update_hints();
 }
 
-QRectF DeviceCard::name_place() const {
+QRectF DeviceCard::name_rect() const {
     constexpr double kLeft = kEdge + kDot + 8;
     return {kLeft, kNameTop, menu_->x() - kLeft, kNameHeight};
 }
@@ -185,7 +185,7 @@ void DeviceCard::paintEvent(QPaintEvent*) {
     const auto presence = device_.host_online ? MacStatusKind::Ok : MacStatusKind::Off;
     draw_status_dot(painter, {kEdge, kNameTop + (kNameHeight - kDot) / 2.0, kDot, kDot},
                     status_dot_style(presence));
-    draw_text(painter, name_place(), text(), kStrong, theme.label_primary);
+    draw_text(painter, name_rect(), text(), kStrong, theme.label_primary);
 
     const QString os =
         device_.os.empty() ? LocalizedText(kUnknownOs).to_string() : QString::fromStdString(device_.os);

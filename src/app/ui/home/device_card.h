@@ -33,7 +33,7 @@ class DeviceCard : public ClickableWidget {
     class Badge;
     LocalizedText explanation() const;
     void update_hints();
-    QRectF name_place() const;
+    QRectF name_rect() const;
     void use();
     QFuture<void> open_menu();
 

@@ -82,14 +82,14 @@ void PullToRefresh::release() {
     if (!enough) return;
     scrolled_.restart();
     refreshing_ = true;
-    spinner_.turn(true);
+    spinner_.set_spinning(true);
     Q_EMIT pulled();
 }
 
 void PullToRefresh::end() {
     if (!refreshing_) return;
     refreshing_ = false;
-    spinner_.turn(false);
+    spinner_.set_spinning(false);
     hide();
 }
 

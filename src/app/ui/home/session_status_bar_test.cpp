@@ -47,7 +47,7 @@ TEST(SessionStatusBarTest, ShowsTheAppsStatusOrThatOfTheSession) {
     EXPECT_FALSE(test.shows("status-retry"));
 }
 
-TEST(SessionStatusBarTest, ShowsAtOnceWhatAFailedConnectionHasMeasured) {
+TEST(SessionStatusBarTest, UpdatesAfterAFailedConnection) {
     SessionWindow test;
     test.library.answer_always<call::quillomar_get_pop_probe_status>(
         probe(bridge::PopProbeState::Ready, "Frankfurt"));
@@ -65,7 +65,7 @@ TEST(SessionStatusBarTest, ShowsAtOnceWhatAFailedConnectionHasMeasured) {
     EXPECT_EQ(test.find<Label>("status-pop")->text(), "Not connected");
 }
 
-TEST(SessionStatusBarTest, SaysOnceThatTheRelaysAreMeasured) {
+TEST(SessionStatusBarTest, ShowsOnlyOnceThatRelaysAreProbed) {
     SessionWindow test;
     test.library.answer_always<call::quillomar_get_pop_probe_status>(
         probe(bridge::PopProbeState::Probing, "探测中"));

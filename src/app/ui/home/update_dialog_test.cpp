@@ -30,7 +30,7 @@ TEST(UpdateDialogTest, OpensTheDownloadOrShowsItsAddress) {
     EXPECT_EQ(test.find<QLineEdit>("update-address")->text().toStdString(), kNewer.release_notes_url);
     test.save_screenshots("update-no-browser");
 
-    browser.take();
+    browser.accept();
     test.click("dialog-primary");
     EXPECT_TRUE(wait_until([&] { return !update.prompt(); }));
     EXPECT_FALSE(test.shows("dialog"));

@@ -69,9 +69,9 @@ void StatusChipRow::set_chips(std::vector<StatusChip> chips) {
     update();
 }
 
-std::vector<QRectF> StatusChipRow::places(double width) const {
+std::vector<QRectF> StatusChipRow::chip_rects(double width) const {
     constexpr double kSpacing = 12, kLineSpacing = 8;
-    std::vector<QRectF> places;
+    std::vector<QRectF> rects;
     double x = 0, y = 0;
     for (const StatusChip& chip : chips_) {
         const double text = std::ceil(text_width(chip.text.to_string(), kChipType)) + 1;
@@ -81,25 +81,25 @@ std::vector<QRectF> StatusChipRow::places(double width) const {
             x = 0;
             y += size.height() + kLineSpacing;
         }
-        places.emplace_back(QPointF(x, y), size);
+        rects.emplace_back(QPointF(x, y), size);
         x += size.width() + kSpacing;
     }
-    return places;
+    return rects;
 }
 
 QSize StatusChipRow::sizeHint() const {
-    const auto all = places(QWIDGETSIZE_MAX);
+    const auto all = chip_rects(QWIDGETSIZE_MAX);
     return all.empty() ? QSize(0, 0) : QSizeF(all.back().right(), all.back().bottom()).toSize();
 }
 
 int StatusChipRow::heightForWidth(int width) const {
-    const auto all = places(width);
+    const auto all = chip_rects(width);
     return all.empty() ? 0 : qRound(all.back().bottom());
 }
 
 void StatusChipRow::paintEvent(QPaintEvent*) {
     QPainter painter(this);
-    const auto all = places(width());
+    const auto all = chip_rects(width());
     for (std::size_t i = 0; i < all.size(); ++i) {
         const auto& [icon, colour, text] = chips_[i];
         const QRectF& place = all[i];

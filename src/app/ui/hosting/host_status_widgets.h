@@ -30,7 +30,7 @@ class StatusChipRow : public QWidget {
     void paintEvent(QPaintEvent* event) override;
 
  private:
-    std::vector<QRectF> places(double width) const;
+    std::vector<QRectF> chip_rects(double width) const;
 
     std::vector<StatusChip> chips_;
 };

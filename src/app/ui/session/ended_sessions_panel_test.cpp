@@ -99,7 +99,7 @@ TEST_F(EndedSessionsPanelTest, KeysDontReachANewlyOpenedSession) {
     EXPECT_EQ(sent_keys(), released);
 }
 
-TEST_F(EndedSessionsPanelTest, WhatIsTypedIntoASessionDoesntAnswerAQuestion) {
+TEST_F(EndedSessionsPanelTest, TypingInASessionDoesntAnswerAQuestion) {
     test.click("session-tab-2");
     test.app.navigator.ask({.title = kWhy, .text = kWhy, .yes = kWhy});
     test.process_pending_events();
@@ -107,7 +107,7 @@ TEST_F(EndedSessionsPanelTest, WhatIsTypedIntoASessionDoesntAnswerAQuestion) {
     EXPECT_NE(test.app.navigator.question(), nullptr);
 }
 
-TEST_F(EndedSessionsPanelTest, WhatIsTypedIntoASessionDoesntReachTheSignInPage) {
+TEST_F(EndedSessionsPanelTest, TypingInASessionDoesntReachTheSignInPage) {
     test.click("session-tab-2");
     Q_EMIT test.app.account.signed_out();
     test.process_pending_events();
@@ -115,7 +115,7 @@ TEST_F(EndedSessionsPanelTest, WhatIsTypedIntoASessionDoesntReachTheSignInPage) 
     EXPECT_EQ(test.find<QLineEdit>("email-field")->text(), "");
 }
 
-TEST_F(EndedSessionsPanelTest, WhatIsTypedOnAnotherPageDoesntReachASessionThatOpens) {
+TEST_F(EndedSessionsPanelTest, TypingOnAnotherPageDoesntReachANewSession) {
     std::int64_t session = 3;
     for (const Page page : {Page::Home, Page::Settings}) {
         test.app.navigator.show(Page::Home);
@@ -130,7 +130,7 @@ TEST_F(EndedSessionsPanelTest, WhatIsTypedOnAnotherPageDoesntReachASessionThatOp
     }
 }
 
-TEST_F(EndedSessionsPanelTest, KeysWorkAtOnceInWhatTheUserHasOpened) {
+TEST_F(EndedSessionsPanelTest, KeysWorkImmediatelyAfterTheUserHasOpenedAPage) {
     test.app.navigator.show(Page::Home);
     test.click("rail-sessions");
     test.find("remote-video")->setFocus();
@@ -156,7 +156,7 @@ TEST_F(EndedSessionsPanelTest, OffersToConnectAgainOnceTheComputerAcceptsIt) {
     EXPECT_TRUE(wait_until([&] { return test.shows("ended-session-connect"); }));
 }
 
-TEST_F(EndedSessionsPanelTest, SaysWhichSessionHasEndedUntilItIsDismissed) {
+TEST_F(EndedSessionsPanelTest, ShowsEndedSessionsUntilTheyAreDismissed) {
     end(2);
     end(1);
     EXPECT_EQ(test.find<Label>("ended-session-reason")->text(), kWhy.english);

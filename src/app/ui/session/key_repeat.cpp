@@ -6,7 +6,7 @@
 
 namespace quillomar::app {
 
-void set_held_keys_only_press(bool on) {
+void set_detectable_auto_repeat(bool on) {
     const auto* const x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
     if (x11 && x11->display()) XkbSetDetectableAutoRepeat(x11->display(), on, nullptr);
 }

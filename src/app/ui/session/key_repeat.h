@@ -4,6 +4,6 @@ namespace quillomar::app {
 
 /// If `on` is true, the X server reports a held key as repeated presses without releases in between.
 /// Otherwise, Qt has to guess which releases are real, and sometimes guesses wrong.
-void set_held_keys_only_press(bool on);
+void set_detectable_auto_repeat(bool on);
 
 }  // namespace quillomar::app

@@ -46,8 +46,8 @@ bool RemoteInputCapture::eventFilter(QObject* watched, QEvent* event) {
         case QEvent::MouseButtonRelease:
         case QEvent::MouseMove: handle_mouse(*static_cast<QMouseEvent*>(event)); return true;
         case QEvent::Wheel: handle_wheel(*static_cast<QWheelEvent*>(event)); return true;
-        case QEvent::FocusIn: set_held_keys_only_press(true); return false;
-        case QEvent::FocusOut: set_held_keys_only_press(false); [[fallthrough]];
+        case QEvent::FocusIn: set_detectable_auto_repeat(true); return false;
+        case QEvent::FocusOut: set_detectable_auto_repeat(false); [[fallthrough]];
         case QEvent::Hide: session_->input.release_all(); return false;
         default: return false;
     }

@@ -100,7 +100,7 @@ bool RemoteSessionView::eventFilter(QObject* watched, QEvent* event) {
 
 void RemoteSessionView::resizeEvent(QResizeEvent*) {
     const bool compact = is_phone_width(this);
-    toolbar_->adapt_to_width(width() - 2 * RemoteViewControls::kBesideToolbar, compact);
+    toolbar_->adapt_to_width(width() - 2 * RemoteViewControls::kToolbarMargin, compact);
     settings_->set_compact(compact);
 }
 

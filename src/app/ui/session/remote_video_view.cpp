@@ -112,8 +112,8 @@ void RemoteVideoView::take_newest() {
 /// Returns the reason why the video is frozen, or an empty string if it isn't.
 QString RemoteVideoView::notice() const {
     const SessionLinkState state = session_.link.state();
-    const bool stands_still = state == SessionLinkState::Reconnecting || state == SessionLinkState::Lost;
-    return stands_still ? session_.link.status_text().to_string() : QString();
+    const bool is_frozen = state == SessionLinkState::Reconnecting || state == SessionLinkState::Lost;
+    return is_frozen ? session_.link.status_text().to_string() : QString();
 }
 
 void RemoteVideoView::paintEvent(QPaintEvent*) {

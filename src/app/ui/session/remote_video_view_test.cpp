@@ -158,7 +158,7 @@ TEST_F(RemoteVideoViewTest, ReportsThatTheUserReturnedToTheWindow) {
     EXPECT_EQ(times, 1);
 }
 
-TEST_F(RemoteVideoViewTest, TellsTheSessionWhetherItIsShown) {
+TEST_F(RemoteVideoViewTest, ReportsItsVisibilityToTheSession) {
     view->hide();
     EXPECT_FALSE(session.is_shown());
     view->show();

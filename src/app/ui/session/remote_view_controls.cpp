@@ -20,7 +20,7 @@ constexpr Text kHideToolbar{u"Hide toolbar", u"隐藏工具栏", u"隱藏工具�
 
 constexpr int kTop = 12;  // distance from the top of the area
 constexpr int kRim = 12;  // space on both sides of a surface's content
-constexpr int kBeside = RemoteViewControls::kBesideToolbar - kRim;
+constexpr int kMargin = RemoteViewControls::kToolbarMargin - kRim;
 constexpr int kMaxPanelWidth = 560;
 constexpr double kRadius = 14;
 constexpr double kSnapBackDistance = 44;  // controls that were dragged less far return to their place
@@ -212,7 +212,7 @@ void RemoteViewControls::expand(bool expanded) {
 
 /// Places the controls. The mask lets the pointer reach the video between them.
 void RemoteViewControls::place() {
-    const int width = std::min(sizeHint().width(), area_.width() - 2 * kBeside);
+    const int width = std::min(sizeHint().width(), area_.width() - 2 * kMargin);
     if (width <= 0) return;
     const int height =
         layout()->hasHeightForWidth() ? layout()->totalHeightForWidth(width) : sizeHint().height();

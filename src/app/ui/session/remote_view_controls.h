@@ -15,7 +15,7 @@ class RemoteViewControls : public QWidget {
     Q_OBJECT
  public:
     /// Space on both sides of the toolbar, even if the area is narrow
-    static constexpr int kBesideToolbar = 24;
+    static constexpr int kToolbarMargin = 24;
 
     RemoteViewControls(QWidget* parent, QWidget* toolbar, QWidget* panel, QWidget* switcher);
 

@@ -71,7 +71,7 @@ SessionToolbar::SessionToolbar(const RemoteSession& session)
     setFixedHeight(42);
     more_->hide();
     more_->set_label_shown(false);
-    connect(more_, &ToolbarButton::clicked, this, &SessionToolbar::open_more);
+    connect(more_, &ToolbarButton::clicked, this, &SessionToolbar::open_more_menu);
 }
 
 ToolbarButton* SessionToolbar::add(const char* name, const char* icon, const Text& label,
@@ -113,7 +113,7 @@ void SessionToolbar::adapt_to_width(int width, bool compact) {
     if (others + row_->sizeHint().width() + 2 * HorizontalScrollArea::kMargin > width) show_labels(false);
 }
 
-QFuture<void> SessionToolbar::open_more() {
+QFuture<void> SessionToolbar::open_more_menu() {
     constexpr int kWidth = 200;
     QVBoxLayout* const rows = column({}, {5, 5, 5, 5});
     for (ToolbarButton* const button : in_menu_) {

@@ -44,7 +44,7 @@ class SessionToolbar : public QWidget {
     ToolbarButton* add(const char* name, const char* icon, const Text& label,
                        void (SessionToolbar::*pressed)(), Compact compact = Compact::InMenu,
                        ToolbarButton::Kind kind = ToolbarButton::Kind::Plain);
-    QFuture<void> open_more();
+    QFuture<void> open_more_menu();
 
     std::vector<ToolbarButton*> buttons_;
     std::vector<ToolbarButton*> in_menu_;  ///< buttons that a compact toolbar has in its menu

@@ -79,7 +79,7 @@ TEST_F(SettingsPageTest, ClaimsNothingAboutAnAccountWithoutAProfile) {
     EXPECT_EQ(text("account-card-subtitle"), "");
 }
 
-TEST_F(SettingsPageTest, GivesAFirstPasswordToPassOn) {
+TEST_F(SettingsPageTest, ShowsTheFirstPasswordOfANewSubAccount) {
     open();
     const QString password = test.find<QLineEdit>("sub-account-password")->text();
     test.type("sub-account-email", "noor@example.org");

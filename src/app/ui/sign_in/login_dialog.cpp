@@ -119,19 +119,19 @@ QWidget* LoginDialog::code_step() {
 
 QWidget* LoginDialog::passkey_setup_step() {
     const bool in_browser = mode_ == PasskeySignInMode::DesktopBrowserRelay;
-    auto* const go_on = new MacButton(
+    auto* const continue_button = new MacButton(
         in_browser ? "login-passkey-setup-browser-button" : "login-passkey-setup-button",
         in_browser ? kOpenPortal : kCreatePasskey, MacButtonVariant::Accent, MacButtonSize::Prominent);
     if (in_browser) {
-        connect(go_on, &MacButton::clicked, &sign_in_, &SignIn::open_portal_to_enrol);
+        connect(continue_button, &MacButton::clicked, &sign_in_, &SignIn::open_portal_to_enrol);
     } else {
-        connect(go_on, &MacButton::clicked, &platform_passkeys_, &PlatformPasskeys::enrol_passkey);
+        connect(continue_button, &MacButton::clicked, &platform_passkeys_, &PlatformPasskeys::enrol_passkey);
     }
-    other_buttons_.push_back(go_on);
+    other_buttons_.push_back(continue_button);
     return make_widget(column({new Label("login-passkey-setup-title", kPasskeyRequired, kTitle), 8,
                                new Label(kPasskeyRequiredText), 8,
                                new Label(in_browser ? LocalizedText(kEnrolOnPortal) : LocalizedText()), 16,
-                               row({stretched(go_on)})}));
+                               row({stretched(continue_button)})}));
 }
 
 MacButton* LoginDialog::passkey_button() {
@@ -208,10 +208,10 @@ void LoginDialog::refresh() {
         (step == LoginStep::Password ? password_ : code_)->selectAll();
 
     const bool signing_out = app_.account.signing_out();
-    const bool comes_back = !signing_out && panel_->isHidden();
+    const bool reappears = !signing_out && panel_->isHidden();
     panel_->setVisible(!signing_out);
     signing_out_->setVisible(signing_out);
-    if (comes_back) focus_first_field();
+    if (reappears) focus_first_field();
     Q_EMIT changed();
 }
 

@@ -121,7 +121,7 @@ void draw_tinted_box(QPainter& painter, const QRectF& box, double radius, const 
 }
 
 void draw_shadow(QPainter& painter, const QRectF& box, double radius, const Shadow& shadow) {
-    constexpr double kSoft = 8;  // from this blur on, a lower resolution is invisible
+    constexpr double kSoft = 8;  // in softer shadows, a lower resolution is invisible
     const double ratio = shadow.blur < kSoft ? pixels_per_point(painter) : 1;
     const QString key =
         QString("shadow %1 %2 %3 %4").arg(radius).arg(shadow.blur).arg(shadow.colour.rgba()).arg(ratio);
@@ -132,7 +132,7 @@ void draw_shadow(QPainter& painter, const QRectF& box, double radius, const Shad
     }
     // Draws the corners in their original size, and stretches the parts between them.
     const double out = shadow_extent(shadow);
-    const QRectF outside = box.translated(0, shadow.down).adjusted(-out, -out, out, out);
+    const QRectF outside = box.translated(0, shadow.offset_y).adjusted(-out, -out, out, out);
     const double edge = std::min({2 * out + radius, outside.width() / 2, outside.height() / 2});
     const double side = picture.width();
     const double cut = std::min(edge * ratio, side / 2 - 1);

@@ -30,7 +30,7 @@ inline constexpr QColor kOverlayFill{0x2C, 0x2C, 0x2E};
 inline constexpr QColor kOverlayEdge{255, 255, 255, 0x26};
 
 struct Shadow {
-    double down;
+    double offset_y;
     double blur;
     QColor colour;
 };

@@ -93,11 +93,11 @@ QColor ThemeColor::now() const {
     return is_dark() ? dark_ : light_;
 }
 
-QColor mixed(const QColor& from, const QColor& to, double place) {
-    const double alpha = from.alphaF() + (to.alphaF() - from.alphaF()) * place;
+QColor mixed(const QColor& from, const QColor& to, double fraction) {
+    const double alpha = from.alphaF() + (to.alphaF() - from.alphaF()) * fraction;
     if (alpha <= 0) return Qt::transparent;
     // Each colour is weighted by its opacity. Otherwise, a colour that fades out would turn black on the way.
-    const double share = to.alphaF() * place / alpha;
+    const double share = to.alphaF() * fraction / alpha;
     const auto between = [&](float a, float b) { return static_cast<float>(a + (b - a) * share); };
     return QColor::fromRgbF(between(from.redF(), to.redF()), between(from.greenF(), to.greenF()),
                             between(from.blueF(), to.blueF()), static_cast<float>(alpha));

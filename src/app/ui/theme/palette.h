@@ -66,8 +66,8 @@ class ThemeColor {
     QColor dark_;
 };
 
-/// Returns a mixture of two colours: `from` if `place` is 0, `to` if it is 1.
-QColor mixed(const QColor& from, const QColor& to, double place);
+/// Returns a mixture of two colours: `from` if `fraction` is 0, `to` if it is 1.
+QColor mixed(const QColor& from, const QColor& to, double fraction);
 QColor faded(QColor colour, double alpha);
 /// Returns the colour that is visible if a translucent colour is drawn over `below`.
 QColor blended_over(const QColor& colour, const QColor& below);

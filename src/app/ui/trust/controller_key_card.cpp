@@ -18,12 +18,12 @@ ControllerKeyCard::ControllerKeyCard()
     id_->set_lines(2);
     const KeyStorageTexts& texts = key_storage_texts();
     auto* const storage = new Label("trust-key-storage", texts.storage);
-    auto* const seal =
-        new StatusPill("trust-key-seal", texts.seal,
+    auto* const badge =
+        new StatusPill("trust-key-badge", texts.badge,
                        shell::key_guard() == shell::KeyGuard::Hardware ? Tone::Positive : Tone::Caution);
-    setLayout(
-        column({detail_row(kKeyId, id_), detail_row(kStorage, make_widget(row({storage, 8, seal, kStretch}))),
-                detail_row(kFingerprint, fingerprint_, kPublicOnly)}));
+    setLayout(column({detail_row(kKeyId, id_),
+                      detail_row(kStorage, make_widget(row({storage, 8, badge, kStretch}))),
+                      detail_row(kFingerprint, fingerprint_, kPublicOnly)}));
 }
 
 void ControllerKeyCard::show_key(const bridge::ControllerKeySummary& key) {

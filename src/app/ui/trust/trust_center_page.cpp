@@ -21,9 +21,9 @@ constexpr Text kGenerate{u"Create controller key", u"生成控制端密钥", u"�
 constexpr Text kStorageUnavailable{u"No key was created: its storage is not available",
                                    u"无法生成密钥 —— 安全存储不可用", u"無法產生金鑰 —— 安全儲存無法使用"};
 constexpr Text kSubmitFailed{u"No controller key was created", u"控制端提交失败", u"控制端提交失敗"};
-constexpr Text kNobodyKnown{u"No key was created: your account could not be read. Try again.",
-                            u"未生成密钥：无法读取你的账号信息。请重试。",
-                            u"未產生金鑰：無法讀取你的帳號資訊。請重試。"};
+constexpr Text kAccountUnreadable{u"No key was created: your account could not be read. Try again.",
+                                  u"未生成密钥：无法读取你的账号信息。请重试。",
+                                  u"未產生金鑰：無法讀取你的帳號資訊。請重試。"};
 
 constexpr int kMaxWidth = 720;
 
@@ -83,12 +83,12 @@ void TrustCenterPage::show_generate_error() {
         hardware_warning_->set_text(controller_hardware_reason_text(error->field.value_or("check_failed")));
     failure_->setVisible(error && !no_hardware);
     if (!error || no_hardware) return;
-    const bool nobody_known = error->code == kNoProfile;
-    failure_title_->set_text(nobody_known                           ? kNobodyKnown
+    const bool no_profile = error->code == kNoProfile;
+    failure_title_->set_text(no_profile                             ? kAccountUnreadable
                              : error->code == "backend_unavailable" ? kStorageUnavailable
                                                                     : kSubmitFailed);
-    failure_advice_->set_text(nobody_known ? LocalizedText() : key_storage_texts().after_failure);
-    failure_message_->setHidden(nobody_known);
+    failure_advice_->set_text(no_profile ? LocalizedText() : key_storage_texts().after_failure);
+    failure_message_->setHidden(no_profile);
     failure_message_->set_text(QString::fromStdString(error->message.empty() ? error->code : error->message));
 }
 

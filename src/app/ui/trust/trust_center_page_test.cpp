@@ -89,7 +89,7 @@ TEST_F(TrustCenterPageTest, GeneratesAKey) {
     test.click("trust-generate-key");
     test.library.answer<call::trust_generate_controller_key>({.summary = kSummary});
     EXPECT_EQ(text("trust-key-id"), "ctl-3f9a51c07be24d18a6c2");
-    EXPECT_EQ(text("trust-key-seal"), "Sealed in software");
+    EXPECT_EQ(text("trust-key-badge"), "Sealed in software");
     test.click("trust-key-fingerprint-copy");
     EXPECT_EQ(copied_text().toStdString(), kSummary.controller_pubkey_digest);
     EXPECT_TRUE(test.find("trust-grant-request")->isEnabled());

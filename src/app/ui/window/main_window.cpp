@@ -180,8 +180,8 @@ void MainWindow::keep_on_screen() {
         setGeometry(fitting.value_or(default_large_window_frame(screen()->availableGeometry())));
 }
 
-/// Follows if the window manager ends full screen. While a window is changing to full screen, other states
-/// are ignored, because a maximized window can go through some of them.
+/// Ends the session's full view if the window manager has ended full screen. While a window is changing to
+/// full screen, other states are ignored, because a maximized window can go through some of them.
 void MainWindow::sync_full_screen_state() {
     if (!isFullScreen() && !full_screen_timer_.isActive()) app_.remote_sessions.set_full_view(false);
 }

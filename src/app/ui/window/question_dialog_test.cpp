@@ -23,7 +23,7 @@ TEST(QuestionDialogTest, IgnoresConfirmationsRightAfterOpening) {
     EXPECT_FALSE(test.app.navigator.question());
 }
 
-TEST(QuestionDialogTest, ReturnsTheAnswerOrTheText) {
+TEST(QuestionDialogTest, CanBeAnsweredWithMouseAndKeyboard) {
     TestWindow test;
     Question question{
         .title = LocalizedText("Name"), .yes = LocalizedText("Save"), .no = LocalizedText("Cancel")};
