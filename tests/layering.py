@@ -42,14 +42,14 @@ for module, names in listed:
     faults += [f"README.md lists {folder}, which doesn't exist" for folder in depth.keys() - existing]
     faults += [f"README.md doesn't list {folder}" for folder in existing - depth.keys() if folder.name != "testing"]
     for folder in folders.keys() & depth.keys():
-        for above in folders[folder] & depth.keys():
-            if depth[above] <= depth[folder]:
-                faults.append(f"{folder} includes {above}, which isn't in a lower layer")
+        for included in folders[folder] & depth.keys():
+            if depth[included] <= depth[folder]:
+                faults.append(f"{folder} includes {included}, which isn't in a lower layer")
 
 for graph in files, folders:
     try:
         TopologicalSorter(graph).prepare()
-    except CycleError as circle:
-        faults.append("circular includes: " + " <- ".join(map(str, circle.args[1])))
+    except CycleError as cycle:
+        faults.append("circular includes: " + " <- ".join(map(str, cycle.args[1])))
 
 sys.exit("\n".join(faults) or 0)

@@ -222,10 +222,10 @@ void AccountService::override_answer(const std::string& requests,
     if (answer) overrides_.emplace(requests, *answer);
 }
 
-void AccountService::release(const std::string& version, const std::string& least_supported) {
+void AccountService::release(const std::string& version, const std::string& min_supported) {
     std::lock_guard lock(state_lock_);
     state_->latest = version;
-    state_->least_supported = least_supported;
+    state_->min_supported = min_supported;
 }
 
 HttpServer::Answer AccountService::answer(const HttpServer::Request& request) {

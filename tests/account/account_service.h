@@ -64,7 +64,7 @@ class AccountService {
     void override_answer(const std::string& requests, const std::optional<HttpServer::Answer>& answer);
 
     /// Sets the latest version in the update manifest, and the oldest version that may still sign in.
-    void release(const std::string& version, const std::string& least_supported);
+    void release(const std::string& version, const std::string& min_supported);
 
  private:
     HttpServer::Answer answer(const HttpServer::Request& request);

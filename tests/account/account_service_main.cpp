@@ -1,8 +1,8 @@
 // An account service for a deployment on this machine.
 //
-//     quillomar-account-service PORT [PERSON [host=KEYFILE|controller=KEYFILE]...]... [app] [relay]
+//     quillomar-account-service PORT [USER [host=KEYFILE|controller=KEYFILE]...]... [app] [relay]
 //
-// PERSON is EMAIL:PASSWORD, followed by ":totp" if the second factor is already set up, and by ":passkey" if
+// USER is EMAIL:PASSWORD, followed by ":totp" if the second factor is already set up, and by ":passkey" if
 // the user can't sign in without a passkey. Hosts belong to the user before them, and controllers may control
 // that user's hosts. Missing key files are created.
 //
@@ -48,15 +48,15 @@ void execute_command(AccountService& service, const std::string& line) {
 
 /// Removes `end` from the text. Returns false if the text doesn't end with it.
 bool remove_suffix(std::string& text, std::string_view end) {
-    const bool had_it = text.ends_with(end);
-    if (had_it) text.resize(text.size() - end.size());
-    return had_it;
+    const bool had_suffix = text.ends_with(end);
+    if (had_suffix) text.resize(text.size() - end.size());
+    return had_suffix;
 }
 
 int run(int count, char** arguments) {
     const auto port = count > 1 ? base::parse_u64(arguments[1]) : std::nullopt;
     if (!port || *port > 65535) {
-        fmt::print(stderr, "usage: {} PORT [PERSON [host=KEYFILE|controller=KEYFILE]...]... [app] [relay]\n",
+        fmt::print(stderr, "usage: {} PORT [USER [host=KEYFILE|controller=KEYFILE]...]... [app] [relay]\n",
                    arguments[0]);
         return 2;
     }

@@ -44,16 +44,16 @@ void User::bind_totp(const std::string& secret) {
     mfa_enabled = true;
 }
 
-User* State::user_named(std::string_view email) { return find(people, &User::email, email); }
+User* State::user_named(std::string_view email) { return find(users, &User::email, email); }
 
 User& State::user(const std::string& id) {
-    User* const user = find(people, &User::id, id);
+    User* const user = find(users, &User::id, id);
     if (!user) base::end_process("there is no user with the id " + id);
     return *user;
 }
 
 User& State::add_user(const std::string& email, const std::string& password, const User* above) {
-    User& user = people.emplace_back();
+    User& user = users.emplace_back();
     user.id = random_text();
     user.email = email;
     user.display_name = email.substr(0, email.find('@'));
@@ -158,9 +158,9 @@ Outcome<Answer> check_proof(State& state, const Call& call, const std::string& p
     const auto found = state.challenges.extract(proof.challenge_id);  // valid only once
     if (found.empty()) return fail(refusal(403, refusal_code));
     const Challenge& challenge = found.mapped();
-    const bool is_meant = challenge.path == call.request.target + "/challenge" &&
-                          challenge.user == call.user->id && challenge.public_key == public_key;
-    if (!is_meant || !is_signed(public_key, proof.signature, challenge.message))
+    const bool matches = challenge.path == call.request.target + "/challenge" &&
+                         challenge.user == call.user->id && challenge.public_key == public_key;
+    if (!matches || !is_signed(public_key, proof.signature, challenge.message))
         return fail(refusal(403, refusal_code));
     return {};
 }

@@ -155,7 +155,7 @@ struct Passkey {
 };
 
 struct State {
-    std::deque<User> people;  ///< users are never removed, so pointers to them remain valid
+    std::deque<User> users;  ///< users are never removed, so pointers to them remain valid
     std::map<std::string, Token> tokens;
     std::map<std::string, BrowserCode> browser_codes;
     std::map<std::string, Passkey> passkeys;  ///< by passkey id
@@ -174,7 +174,7 @@ struct State {
     std::uint64_t epoch = base::unix_time_ms() / 1000;
     std::chrono::seconds session_life = 15min;
     std::string latest{base::kVersion};
-    std::string least_supported = "4.0.0";
+    std::string min_supported = "4.0.0";
 
     User* user_named(std::string_view email);
     User& user(const std::string& id);

@@ -64,7 +64,7 @@ std::optional<std::array<unsigned, 3>> parse_version(const std::string& text) {
 Outcome<Answer> check_client(const State& state, const Call& call) {
     TRY(const Client client, call.read<Client>());
     const auto version = parse_version(client.client_version);
-    if (!version || *version < *parse_version(state.least_supported) || client.os != "macos")
+    if (!version || *version < *parse_version(state.min_supported) || client.os != "macos")
         return fail(refusal(426, "client_version_unsupported"));
     return {};
 }

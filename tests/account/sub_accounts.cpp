@@ -19,16 +19,16 @@ struct RoleChange {
     JSON_RECORD(RoleChange, camel(tenant_role))
 };
 
-Outcome<Answer> check_role(const User& giver, const std::string& role) {
+Outcome<Answer> check_role(const User& granting_user, const std::string& role) {
     const auto given = std::ranges::find(kRoles, role);
     if (given == kRoles.end()) return fail(refusal(400, "invalid_role"));
-    if (!giver.is_admin()) return fail(refusal(403, "role_ceiling_exceeded"));
+    if (!granting_user.is_admin()) return fail(refusal(403, "role_ceiling_exceeded"));
     return {};
 }
 
 /// Returns the account in the request's path if the user may manage it.
 std::expected<User*, Answer> sub_account(State& state, const Call& call) {
-    User* const user = find(state.people, &User::id, call.id);
+    User* const user = find(state.users, &User::id, call.id);
     if (!user) return fail(refusal(404, "not_found"));
     if (user->tenant_root_id != call.user->tenant_root_id)
         return fail(refusal(403, "cross_tenant_forbidden"));
@@ -40,7 +40,7 @@ std::expected<User*, Answer> sub_account(State& state, const Call& call) {
 
 Result sub_accounts(State& state, const Call& call) {
     List<User> list;
-    std::ranges::copy_if(state.people, std::back_inserter(list.items),
+    std::ranges::copy_if(state.users, std::back_inserter(list.items),
                          [&](const User& user) { return &user != call.user && call.user->manages(user); });
     return success(list);
 }
@@ -50,7 +50,7 @@ Result add_sub_account(State& state, const Call& call) {
     TRY_DO(check_role(*call.user, request.tenant_role));
     if (request.password.size() < kMinPasswordLength) return refusal(400, "weak_password");
     if (state.user_named(request.email)) return refusal(409, "user_exists");
-    if (std::ranges::count(state.people, call.user->id, &User::parent_user_id) >= call.user->max_sub_accounts)
+    if (std::ranges::count(state.users, call.user->id, &User::parent_user_id) >= call.user->max_sub_accounts)
         return refusal(409, "quota_ceiling_exceeded");
     User& user = state.add_user(request.email, request.password, call.user);
     user.display_name = request.display_name;

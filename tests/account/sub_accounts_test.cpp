@@ -100,7 +100,7 @@ TEST_F(SubAccountsTest, RunOneRequestAtATimeAndStopAtSignOut) {
     account.local_sign_out();
     EXPECT_FALSE(accounts.busy());
     result(accounts.refresh());
-    EXPECT_FALSE(accounts.busy()) << "nobody is signed in";
+    EXPECT_FALSE(accounts.busy()) << "no user is signed in";
 }
 
 }  // namespace

@@ -10,7 +10,7 @@ Result update_manifest(State& state, const Call& call) {
     const std::string origin(platform::kAccountOrigin);
     return success(
         Texts{{"latest", state.latest},
-              {"min_supported", state.least_supported},
+              {"min_supported", state.min_supported},
               {"download_url", origin + "/downloads/Quillomar-v" + state.latest + "-macos-arm64.dmg"},
               {"sha256", std::string(64, '0')},
               {"release_notes_url", origin + "/download"}});

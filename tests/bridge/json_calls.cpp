@@ -39,17 +39,17 @@ void overlay(JsonValue& value, const JsonValue& given) {
         value = given;
         return;
     }
-    for (const auto& [key, of_member] : *object) {
+    for (const auto& [key, member_value] : *object) {
         if (JsonValue* const old = member(value, key)) {
-            overlay(*old, of_member);
+            overlay(*old, member_value);
         } else {
-            std::get<JsonValue::Object>(value.content).push_back({key, of_member});
+            std::get<JsonValue::Object>(value.content).push_back({key, member_value});
         }
     }
 }
 
 template <typename T>
-std::expected<void, std::string> read_over(T& value, const JsonValue& given) {
+std::expected<void, std::string> read_with_defaults(T& value, const JsonValue& given) {
     JsonValue whole = base::parse_json(base::write_json(value)).value();
     overlay(whole, given);
     TRY(value, base::read_json<T>(base::json_text(whole)));
@@ -70,7 +70,7 @@ Made make_call(JsonValue arguments) {
         const std::string& name = names[i++];
         const JsonValue* const given = member(arguments, name);
         if (!given || !read) return;
-        read = read_over(value, *given);
+        read = read_with_defaults(value, *given);
         if (!read) read = fail(name + ": " + read.error());
     };
     std::apply([&](auto&... value) { (read_one(value), ...); }, values);
@@ -101,7 +101,7 @@ std::expected<void, std::string> JsonCalls::fill_in(JsonValue& value) const {
     if (auto* const list = std::get_if<JsonValue::List>(&value.content)) {
         for (JsonValue& item : *list) TRY_DO(fill_in(item));
     } else if (auto* const object = std::get_if<JsonValue::Object>(&value.content)) {
-        for (auto& [key, of_member] : *object) TRY_DO(fill_in(of_member));
+        for (auto& [key, member_value] : *object) TRY_DO(fill_in(member_value));
     } else if (const auto* const text = std::get_if<std::string>(&value.content);
                text && text->starts_with('$')) {
         std::string_view rest = std::string_view(*text).substr(1);

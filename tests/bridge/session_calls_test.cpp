@@ -33,25 +33,25 @@ TEST_F(SessionCalls, ShowTheScreenAndSendInput) {
     EXPECT_TRUE(poll_until(id, is_blue));
     EXPECT_EQ(std::pair(frame.width, frame.height), std::pair(kWidth, kHeight));
 
-    const auto do_input = [&](bridge::InputEvent event) {
+    const auto send_input = [&](bridge::InputEvent event) {
         EXPECT_FALSE(ask<call::session_send_input_event>(id, event).error);
     };
-    do_input({.kind = bridge::InputEventKind::Mouse, .x = 300 << 16, .y = 200 << 16});
+    send_input({.kind = bridge::InputEventKind::Mouse, .x = 300 << 16, .y = 200 << 16});
     for (const auto action : {bridge::PointerActionDto::ButtonDown, bridge::PointerActionDto::ButtonUp}) {
         const bool down = action == bridge::PointerActionDto::ButtonDown;
-        do_input({.kind = bridge::InputEventKind::Mouse,
-                  .pointer_action = action,
-                  .buttons = down,
-                  .x = 310 << 16,
-                  .y = 220 << 16});
+        send_input({.kind = bridge::InputEventKind::Mouse,
+                    .pointer_action = action,
+                    .buttons = down,
+                    .x = 310 << 16,
+                    .y = 220 << 16});
     }
     EXPECT_THAT(window->events(2), ::testing::ElementsAre("+1", "-1"));
     EXPECT_EQ(std::pair(window->pointer_x(), window->pointer_y()), std::pair(310, 220));
     const std::u32string text = U"Grüße, 世界!";
     for (const char32_t character : text) {
-        do_input({.kind = bridge::InputEventKind::Keyboard,
-                  .code_point = static_cast<std::int32_t>(character),
-                  .key_action = bridge::KeyAction::TextCommit});
+        send_input({.kind = bridge::InputEventKind::Keyboard,
+                    .code_point = static_cast<std::int32_t>(character),
+                    .key_action = bridge::KeyAction::TextCommit});
     }
     EXPECT_EQ(window->typed(16), "Grüße, 世界!");
 

@@ -21,7 +21,7 @@ class AdmissionTest : public HostTest {
     }
 
     /// Returns true if any key or mouse button is held down on the host's desktop.
-    bool anything_held() {
+    bool anything_pressed() {
         char keys[32];
         XQueryKeymap(window->display(), keys);
         if (std::any_of(std::begin(keys), std::end(keys), [](char eight) { return eight != 0; })) return true;
@@ -87,7 +87,7 @@ TEST_F(AdmissionTest, ControllerReconnectsToItsSession) {
 
     RemoteControl again(host_id, address, key(1));
     EXPECT_EQ(again.connect_result, "ok");
-    EXPECT_FALSE(anything_held());
+    EXPECT_FALSE(anything_pressed());
     again.execute("text b");
     EXPECT_THAT(window->typed(2), EndsWith("b"));
 }
@@ -98,13 +98,13 @@ TEST_F(AdmissionTest, NextControllerCanReplaceACrashedOne) {
     first.execute("button 1");
     first.execute("down a");
     EXPECT_THAT(window->typed(1), StartsWith("a"));
-    EXPECT_TRUE(anything_held());
+    EXPECT_TRUE(anything_pressed());
     first.kill();
 
     EXPECT_THAT(connect_result(key(2)), HasSubstr("host busy"));
     std::this_thread::sleep_for(5s);
     EXPECT_EQ(connect_result(key(2)), "ok");
-    EXPECT_FALSE(anything_held());
+    EXPECT_FALSE(anything_pressed());
 }
 
 }  // namespace

@@ -234,20 +234,21 @@ void print_dense_pages(const BenchHost& host, std::string_view only) {
             viewer.expect(first_page);
             const Seen first = viewer.watch();
             viewer.expect(terminal.show_next_page());
-            const Seen turned = viewer.watch();
+            const Seen after_turning = viewer.watch();
             for (int i = 0; i < kSkippedPages; ++i) {
                 terminal.show_next_page();
                 std::this_thread::sleep_for(kSkippedPageTime);
             }
             viewer.expect(terminal.show_next_page());
-            const Seen leafed = viewer.watch();
+            const Seen after_skipping = viewer.watch();
             const auto seconds = [](const Seen& seen) {
                 return seen.readable_s ? fmt::format("{:.1f}", *seen.readable_s) : "-";
             };
             const auto error = [](double value) { return fmt::format("{:.0f}", value); };
-            fmt::print(kRow, name, seconds(first), seconds(turned), error(turned.errors[0]),
-                       error(turned.errors[1]), error(turned.errors[2]), seconds(leafed),
-                       error(leafed.errors[0]), error(leafed.errors[1]), error(leafed.errors[2]));
+            fmt::print(kRow, name, seconds(first), seconds(after_turning), error(after_turning.errors[0]),
+                       error(after_turning.errors[1]), error(after_turning.errors[2]),
+                       seconds(after_skipping), error(after_skipping.errors[0]),
+                       error(after_skipping.errors[1]), error(after_skipping.errors[2]));
             std::fflush(stdout);
         }
     }

@@ -129,7 +129,7 @@ void print_path_benchmark(const BenchHost& host, std::string_view only) {
     AudioRecorder recorder;
     for (const NetworkPath& path : kPaths) {
         if (std::string_view(path.name).find(only) == std::string_view::npos) continue;
-        beeper.turn(path.sound);
+        beeper.set_on(path.sound);
         FaultInjectionProxy proxy(host.address, path.faults);
         std::optional<Program> desktop(std::in_place, std::vector<std::string>{"/proc/self/exe", "still"});
         std::this_thread::sleep_for(1s);  // until the window is drawn
@@ -148,10 +148,11 @@ void print_path_benchmark(const BenchHost& host, std::string_view only) {
             other = !other;
             proxy.set_bandwidth(other ? path.other_kbps : path.faults.kbps);
         };
-        std::promise<Silence> silence;
+        std::promise<AudioGaps> gaps;
         std::optional<std::jthread> listener;
         if (path.sound) {
-            listener.emplace([&](const std::stop_token& stop) { silence.set_value(recorder.silence(stop)); });
+            listener.emplace(
+                [&](const std::stop_token& stop) { gaps.set_value(recorder.measure_gaps(stop)); });
         }
         std::future<double> file_mbps;
         if (path.file > 0) {
@@ -176,10 +177,10 @@ void print_path_benchmark(const BenchHost& host, std::string_view only) {
         if (path.file > 0) fmt::print("{:28}file transfer: {:.1f} Mbit/s\n", "", file);
         if (listener) {
             listener.reset();
-            const Silence received = silence.get_future().get();
+            const AudioGaps audio = gaps.get_future().get();
             fmt::print("{:28}audio is missing for {:.1f} % of the time, for up to {:.0f} ms\n", "",
-                       100 * milliseconds(received.all) / milliseconds(received.listened),
-                       milliseconds(received.longest));
+                       100 * milliseconds(audio.total) / milliseconds(audio.recorded),
+                       milliseconds(audio.longest));
         }
         std::fflush(stdout);
     }

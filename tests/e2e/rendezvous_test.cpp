@@ -231,7 +231,7 @@ TEST_F(RendezvousTest, ADownloadContinuesAfterTheRelayWasRestarted) {
     EXPECT_EQ(base::read_file(here / "large", content.size()).value(), content);
 }
 
-TEST_F(RendezvousTest, WhoCantComeInHearsWhyThroughTheRelayToo) {
+TEST_F(RendezvousTest, RefusedControllerLearnsTheReasonThroughTheRelay) {
     const Home one(*internet_, 1), other(*internet_, 2), third(*internet_, 3);
     environment_.set("QUILLOMAR_CONNECT_FORCE_RELAY", "1");
     singapore_->start();
@@ -252,10 +252,10 @@ TEST_F(RendezvousTest, UnknownSenderCantBlockReconnectingAfterACrash) {
     singapore_->start();
     start_host(one);
     auto controller = connect_in_time_from(other);
-    const auto attempts = base::Thread::start("knocking", [&](const std::stop_token& stop) {
+    const auto attempts = base::Thread::start("connecting", [&](const std::stop_token& stop) {
         const Network::ScopedEntry visit(third.computer());
         UnknownController unknown_peer(host_key_.device_id, "192.88.99.1:21230", "0.0.0.0");
-        unknown_peer.show_address();
+        unknown_peer.prove_address();
         for (; !stop.stop_requested(); std::this_thread::sleep_for(200ms)) {
             if (const auto hello = unknown_peer.hello()) unknown_peer.send(*hello);
         }

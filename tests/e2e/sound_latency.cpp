@@ -30,8 +30,8 @@ void Beeper::beep(std::span<float> buffer) {
     for (float& sample : buffer) sample = on_ ? 0.5F * std::sin(phase_ += 0.0576F) : 0;  // 440 Hz
 }
 
-void Flash::turn(bool on) {
-    beeper_.turn(on);
+void Flash::set_on(bool on) {
+    beeper_.set_on(on);
     window_.fill(0, 0, 640, 480, on ? 0xFFFFFF : 0);
     XFlush(window_.display());
 }
@@ -57,24 +57,24 @@ void AudioRecorder::wait_for_silence() {
     }
 }
 
-Silence AudioRecorder::silence(const std::stop_token& stop) {
+AudioGaps AudioRecorder::measure_gaps(const std::stop_token& stop) {
     constexpr std::size_t kMaxSamplesBetweenWaves =
         kRate / 500;  // two milliseconds; shorter gaps aren't counted
-    std::size_t quiet = 0, longest = 0, missing = 0, listened = 0;
+    std::size_t quiet = 0, longest = 0, missing = 0, recorded = 0;
     while (!stop.stop_requested()) {
         const auto chunk = capture_->read(base::monotonic_now() + 100ms);
         if (!chunk) continue;
         for (const float sample : std::get<std::vector<float>>(*chunk)) {
             const bool received = std::abs(sample) > 0.02F;
-            if (listened == 0 && !received) continue;
-            ++listened;
+            if (recorded == 0 && !received) continue;
+            ++recorded;
             quiet = received ? 0 : quiet + 1;
             longest = std::max(longest, quiet);
             if (quiet > kMaxSamplesBetweenWaves) ++missing;
         }
     }
     const auto time = [](std::size_t samples) { return Duration(1s) * samples / kRate; };
-    return {time(longest), time(missing), time(listened)};
+    return {time(longest), time(missing), time(recorded)};
 }
 
 std::vector<double> sound_lags(client::Session& session, Flash& flash, AudioRecorder& at_host,
@@ -91,14 +91,14 @@ std::vector<double> sound_lags(client::Session& session, Flash& flash, AudioReco
     std::vector<double> lags;
     for (int i = 0; i <= kTimes; ++i) {
         const Instant start = base::monotonic_now();
-        flash.turn(true);
+        flash.set_on(true);
         auto seen = std::async(std::launch::async, sees, true);
         const Instant played = at_host.wait_for_beep();
         const Instant received = at_controller.wait_for_beep();
         const double lag = milliseconds((received - played) - (seen.get() - start));
         if (i > 0) lags.push_back(lag);
 
-        flash.turn(false);
+        flash.set_on(false);
         sees(false);
         at_host.wait_for_silence();
         at_controller.wait_for_silence();

@@ -13,7 +13,7 @@ namespace quillomar::e2e {
 class Beeper {
  public:
     Beeper();
-    void turn(bool on) { on_ = on; }
+    void set_on(bool on) { on_ = on; }
 
  private:
     void beep(std::span<float> buffer);
@@ -28,7 +28,7 @@ class Flash {
  public:
     explicit Flash(testing::TestWindow& window) : window_(window) {}
 
-    void turn(bool on);
+    void set_on(bool on);
 
  private:
     testing::TestWindow& window_;
@@ -36,8 +36,8 @@ class Flash {
 };
 
 /// The gaps in a continuous beep.
-struct Silence {
-    Duration longest{}, all{}, listened{};
+struct AudioGaps {
+    Duration longest{}, total{}, recorded{};
 };
 
 /// Records what is played on the PULSE_SERVER at the time of its construction.
@@ -47,8 +47,8 @@ class AudioRecorder {
     Instant wait_for_beep();
     /// Blocks until a beep is completely over.
     void wait_for_silence();
-    /// Listens for gaps from the start of the first beep until a stop is requested.
-    Silence silence(const std::stop_token& stop);
+    /// Records from the start of the first beep until a stop is requested.
+    AudioGaps measure_gaps(const std::stop_token& stop);
 
  private:
     std::vector<float> listen();

@@ -24,7 +24,7 @@ class UnknownController {
                      *base::SocketAddress::parse(host)) {}
 
     /// Proves to a relay that it receives at its address, because relays prefer such controllers.
-    void show_address() {
+    void prove_address() {
         if (!transport_.send_frame(frame(PayloadType::HsClientHello, {}))) return;
         auto answer = transport_.recv_frame_for_handshake_drain(base::monotonic_now() + 200ms);
         const auto* challenge = answer ? std::get_if<Frame>(&*answer) : nullptr;

@@ -8,17 +8,17 @@ using UnknownControllers = HostTest;
 
 TEST_F(UnknownControllers, ConstantConnectionAttemptsDontBlockOthers) {
     std::vector<base::Thread> attempts;
-    std::atomic<int> knocks = 0;
+    std::atomic<int> hellos_sent = 0;
     for (int i = 0; i < 2; ++i) {
         auto send_hellos = [&](const std::stop_token& stop) {
             UnknownController unknown_peer(host_id, address, "127.0.1.9");
-            for (; !stop.stop_requested(); ++knocks) {
+            for (; !stop.stop_requested(); ++hellos_sent) {
                 if (const auto hello = unknown_peer.hello()) unknown_peer.send(*hello);
             }
         };
-        attempts.push_back(base::Thread::start("knocking", std::move(send_hellos)).value());
+        attempts.push_back(base::Thread::start("connecting", std::move(send_hellos)).value());
     }
-    while (knocks < 500) std::this_thread::sleep_for(1ms);
+    while (hellos_sent < 500) std::this_thread::sleep_for(1ms);
     for (int i = 0; i < 3; ++i) {
         RemoteControl controller(host_id, address, key(1));
         EXPECT_EQ(controller.connect_result, "ok");

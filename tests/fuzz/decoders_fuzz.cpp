@@ -56,26 +56,26 @@ Bytes value_of(std::expected<Bytes, Error> encoded) {
 /// Checks that the encoder can write every message that the decoder accepts, and that decoding the result
 /// returns the same message.
 template <typename Message>
-void decode_and_back(ByteView input) {
+void check_round_trip(ByteView input) {
     auto message = Message::decode(input);
     if (message && Message::decode(value_of(message->encode())) != message) std::abort();
 }
 
 void read_control_and_input(ByteView input) {
-    decode_and_back<protocol::CodecCapabilities>(input);
-    decode_and_back<protocol::TestDelayBody>(input);
-    decode_and_back<protocol::VideoOptionsBody>(input);
-    decode_and_back<protocol::SetDisplayResolutionBody>(input);
-    decode_and_back<protocol::SupportedResolutionsBody>(input);
-    decode_and_back<protocol::HostInfoBody>(input);
-    decode_and_back<protocol::HintBody>(input);
-    decode_and_back<protocol::AckBody>(input);
-    decode_and_back<protocol::DisplaySizeChangedBody>(input);
-    decode_and_back<protocol::CursorPosition>(input);
-    decode_and_back<protocol::CursorShape>(input);
-    decode_and_back<protocol::CursorShapeChunk>(input);
-    decode_and_back<protocol::InputEventPacket>(input);
-    decode_and_back<protocol::InputAck>(input);
+    check_round_trip<protocol::CodecCapabilities>(input);
+    check_round_trip<protocol::TestDelayBody>(input);
+    check_round_trip<protocol::VideoOptionsBody>(input);
+    check_round_trip<protocol::SetDisplayResolutionBody>(input);
+    check_round_trip<protocol::SupportedResolutionsBody>(input);
+    check_round_trip<protocol::HostInfoBody>(input);
+    check_round_trip<protocol::HintBody>(input);
+    check_round_trip<protocol::AckBody>(input);
+    check_round_trip<protocol::DisplaySizeChangedBody>(input);
+    check_round_trip<protocol::CursorPosition>(input);
+    check_round_trip<protocol::CursorShape>(input);
+    check_round_trip<protocol::CursorShapeChunk>(input);
+    check_round_trip<protocol::InputEventPacket>(input);
+    check_round_trip<protocol::InputAck>(input);
     (void)protocol::HostInfoRequestBody::decode(input);
     (void)protocol::ControlCloseBody::decode(input);
     (void)protocol::InputLeaseBody::decode(input);
@@ -129,23 +129,23 @@ void reassemble_handshake(ByteView input) {
 
 /// Checks that a valid message has only one encoding.
 template <typename Decoded, typename Encoded>
-void read_both_ways(ByteView input, const Decoded& decoded,
-                    Encoded (*encode)(const typename Decoded::value_type&)) {
+void check_unique_encoding(ByteView input, const Decoded& decoded,
+                           Encoded (*encode)(const typename Decoded::value_type&)) {
     if (decoded && encode(*decoded) != to_bytes(input)) std::abort();
 }
 
 void read_relay_messages(ByteView input) {
     using namespace protocol;
-    read_both_ways(input, decode_registration_v5(input), build_v5_registration);
-    read_both_ways(input, parse_regstatus_v1(input), encode_regstatus_v1);
-    read_both_ways(input, decode_keepalive_v3(input), encode_keepalive_v3);
-    read_both_ways(input, parse_observed_addr_echo(input), encode_observed_addr_echo);
-    read_both_ways(input, decode_tcp_attach_chreq_v1(input), encode_tcp_attach_chreq_v1);
-    read_both_ways(input, decode_admission_material_push(input), encode_admission_material_push);
-    read_both_ways(input, decode_zq_rv1_fed_request(input), encode_zq_rv1_fed_request);
-    read_both_ways(input, decode_zq_rv1_fed_request_v2(input), encode_zq_rv1_fed_request_v2);
-    read_both_ways(input, decode_fed_attempt_open_v1(input), encode_fed_attempt_open_v1);
-    read_both_ways(input, decode_home_status(input), encode_home_status);
+    check_unique_encoding(input, decode_registration_v5(input), build_v5_registration);
+    check_unique_encoding(input, parse_regstatus_v1(input), encode_regstatus_v1);
+    check_unique_encoding(input, decode_keepalive_v3(input), encode_keepalive_v3);
+    check_unique_encoding(input, parse_observed_addr_echo(input), encode_observed_addr_echo);
+    check_unique_encoding(input, decode_tcp_attach_chreq_v1(input), encode_tcp_attach_chreq_v1);
+    check_unique_encoding(input, decode_admission_material_push(input), encode_admission_material_push);
+    check_unique_encoding(input, decode_zq_rv1_fed_request(input), encode_zq_rv1_fed_request);
+    check_unique_encoding(input, decode_zq_rv1_fed_request_v2(input), encode_zq_rv1_fed_request_v2);
+    check_unique_encoding(input, decode_fed_attempt_open_v1(input), encode_fed_attempt_open_v1);
+    check_unique_encoding(input, decode_home_status(input), encode_home_status);
     (void)decode_registration_v2_v3(input);
     (void)decode_registration_v4(input);
     (void)decode_keepalive_v2(input);

@@ -18,10 +18,10 @@ void send(const Flow& flow, std::size_t share, const std::stop_token& stop) {
     for (std::size_t i = share; !stop.stop_requested(); i += kSenders) {
         const Flow::Lane& lane = flow.lanes[i % flow.lanes.size()];
         if (pattern.per_second > 0) {
-            const Instant due = started_at + i * pattern.at_once * Duration(1s) / pattern.per_second;
+            const Instant due = started_at + i * pattern.burst_size * Duration(1s) / pattern.per_second;
             while (base::monotonic_now() < due) std::this_thread::yield();  // sleeping isn't precise enough
         }
-        const std::vector<ByteView> burst(pattern.at_once, lane.datagram);
+        const std::vector<ByteView> burst(pattern.burst_size, lane.datagram);
         (void)lane.from->send_all_to(burst, lane.server);
     }
 }

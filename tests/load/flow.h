@@ -17,7 +17,7 @@ struct Pattern {
     std::string_view name;
     std::size_t sessions;
     /// Datagrams of one session before the next session's turn, like the packets of a video frame.
-    std::size_t at_once;
+    std::size_t burst_size;
     std::size_t per_second = 0;  ///< evenly distributed; 0 for more than any server can handle
 };
 

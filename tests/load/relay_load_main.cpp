@@ -53,14 +53,14 @@ std::shared_ptr<base::UdpSocket> loopback_socket(std::uint8_t network = 0) {
 
 /// Forwards the datagrams to the targets in rotation.
 void pass_on(const base::UdpSocket& socket, const std::vector<base::SocketAddress>& targets,
-             std::size_t at_once, const std::stop_token& stop) {
+             std::size_t burst_size, const std::stop_token& stop) {
     base::DatagramBatch received(64);
     base::OutgoingBatch outgoing(64);
     for (std::size_t next = 0; !stop.stop_requested();) {
         (void)socket.try_receive(received);
         if (received.size() == 0) (void)base::wait_for_input({socket.fd()}, std::nullopt, stop);
         for (std::size_t i = 0; i < received.size(); ++i, ++next) {
-            outgoing.add(received.bytes(i), targets[next / at_once % targets.size()]);
+            outgoing.add(received.bytes(i), targets[next / burst_size % targets.size()]);
         }
         socket.send(outgoing, [](const auto&, const auto&) {});
     }
@@ -78,7 +78,7 @@ void measure_bare_loop(const Pattern& pattern) {
     std::atomic<pid_t> thread = 0;
     const auto loop = base::Thread::start("bare loop", [&](const std::stop_token& stop) {
         thread = ::gettid();
-        pass_on(*server, targets, pattern.at_once, stop);
+        pass_on(*server, targets, pattern.burst_size, stop);
     });
     print(fmt::format("minimal loop, {}", pattern.name),
           measure(flow, [&] { return thread_time(::getpid(), thread); }));
