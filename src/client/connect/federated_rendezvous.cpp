@@ -42,8 +42,13 @@ std::expected<protocol::FederatedReply, ConnectError> federated_rendezvous_excha
     Bytes cookie;
     for (int challenges = 0;;) {
         TRY(const Bytes request, encode(params, candidate_nonce, cookie));
-        TRY(const Bytes datagram, relay_client.ask(request, kReply));
         const protocol::SignedLineCheck check{params.pop_key, base::unix_time_us(), params.binding};
+        const auto verify = [&](ByteView datagram) -> Outcome<ConnectError> {
+            if (protocol::parse_fed_cookie_reply(datagram, check)) return {};
+            const auto reply = protocol::parse_fed_reply(datagram, check);
+            return reply ? Outcome<ConnectError>() : fail(Rendezvous{reply.error()});
+        };
+        TRY(const Bytes datagram, relay_client.ask(request, kReply, verify));
         if (const auto challenge = protocol::parse_fed_cookie_reply(datagram, check)) {
             if (challenge->connection_id != params.connection_id)
                 return fail(Rendezvous{"ZQ-RV1 FED-COOKIE cid mismatch"});

@@ -16,6 +16,7 @@ using transport::ConnectError;
 namespace connect_error = transport::connect_error;
 
 constexpr std::size_t kMaxAnswerSize = 1500;
+constexpr Duration kGenuineAnswerTime = 500ms;  ///< time for the relay's answer after a forged one
 
 Outcome<ConnectError> send(const base::UdpSocket& socket, const base::SocketAddress& relay,
                            std::uint64_t connection_id, PayloadType type, std::string_view payload) {
@@ -86,12 +87,14 @@ void RelayClient::dispatch_until(Instant deadline, const std::function<bool()>& 
     }
 }
 
-std::expected<Bytes, ConnectError> RelayClient::ask(ByteView request, const Answer& answer) {
+std::expected<Bytes, ConnectError> RelayClient::ask(ByteView request, const Answer& answer,
+                                                    const Verification& verify) {
     discard_pending_datagrams();
-    const Instant deadline = base::monotonic_now() + timeout_;
+    Instant deadline = base::monotonic_now() + timeout_;
     Instant requested_at{}, repeat_at{};
     Bytes buffer(kMaxAnswerSize);
     std::optional<base::SocketAddress> unknown_source;
+    std::optional<ConnectError> invalid;
     while (true) {
         if (base::monotonic_now() >= repeat_at) {
             if (const auto sent = socket_.send_to(request, relay_); !sent)
@@ -110,13 +113,17 @@ std::expected<Bytes, ConnectError> RelayClient::ask(ByteView request, const Answ
             } else if (!handled && text_of(datagram).starts_with("ZQ-RV1 ")) {
                 if (!round_trip_) round_trip_ = base::monotonic_now() - requested_at;
                 stop_ = {};
-                return to_bytes(datagram);
+                const auto verified = verify(datagram);
+                if (verified) return to_bytes(datagram);
+                if (!invalid) deadline = std::min(deadline, base::monotonic_now() + kGenuineAnswerTime);
+                invalid = verified.error();
             }  // otherwise it is a late answer to the NAT probe
         } else if (!received.error().is_timeout()) {
             return fail(connect_error::Rendezvous{
                 fmt::format("waiting for {}: {}", answer.awaited, received.error().message())});
         }
         if (base::monotonic_now() < deadline && !stop_.stop_requested()) continue;
+        if (invalid) return fail(*invalid);
         if (unknown_source) {
             return fail(connect_error::Rendezvous{
                 fmt::format("{} from unexpected source: {}", answer.name, unknown_source->text())});

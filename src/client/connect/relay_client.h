@@ -63,9 +63,13 @@ class RelayClient {
     /// Passes datagrams to the listeners until `is_done` returns true or the deadline has passed.
     void dispatch_until(Instant deadline, const std::function<bool()>& is_done) const;
 
+    /// Returns an error if the relay hasn't signed this datagram as an answer to the request.
+    using Verification = std::function<Outcome<transport::ConnectError>(ByteView datagram)>;
     /// Sends a request and returns the relay's answer. Ignores other datagrams, and those that arrived before
-    /// the request.
-    std::expected<Bytes, transport::ConnectError> ask(ByteView request, const Answer& answer);
+    /// the request. Anyone on the network can forge an answer, so an error of `verify` is only returned if no
+    /// genuine answer follows within half a second.
+    std::expected<Bytes, transport::ConnectError> ask(ByteView request, const Answer& answer,
+                                                      const Verification& verify);
 
     /// Returns the round-trip time of the relay's first answer.
     std::optional<Duration> round_trip() const { return round_trip_; }

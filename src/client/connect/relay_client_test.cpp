@@ -29,7 +29,7 @@ class FloodingRelayTest : public ::testing::Test {
 };
 
 TEST_F(FloodingRelayTest, DoesntDelayARequestBeyondItsTimeout) {
-    EXPECT_FALSE(relay_client_.ask(bytes_of("request"), {"reply", "reply", 100ms}));
+    EXPECT_FALSE(relay_client_.ask(bytes_of("request"), {"reply", "reply", 100ms}, nullptr));
     EXPECT_LT(elapsed(), 3s);
 }
 

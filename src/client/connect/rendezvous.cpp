@@ -38,9 +38,7 @@ class Attempt {
         int replays = 0;
         for (std::optional<std::string> source_cookie;;) {
             TRY(const Bytes datagram, ask(source_cookie));
-            const protocol::SignedLineCheck check{pop_key_, base::unix_time_us(), binding_};
-            if (const auto hint = protocol::parse_federated_hint(datagram, check))
-                return go_through_home_region(*hint);
+            if (const auto hint = federated_hint(datagram)) return go_through_home_region(*hint);
             TRY(auto reply, verified(datagram));
             if (const auto is_new = RendezvousReplyReplays::instance().record(
                     pop_key_, params_.host_id, connection_id_, *reply.timestamp_us);
@@ -73,7 +71,15 @@ class Attempt {
                                             .rv = std::nullopt,
                                             .request_nonce = std::nullopt};
         if (binding_) request.request_nonce = binding_->client_request_nonce;
-        return relay_client_.ask(bytes_of(protocol::encode_rv1_request(request)), kReply);
+        return relay_client_.ask(bytes_of(protocol::encode_rv1_request(request)), kReply,
+                                 [this](ByteView datagram) -> Outcome<ConnectError> {
+                                     if (!federated_hint(datagram)) TRY_DO(verified(datagram));
+                                     return {};
+                                 });
+    }
+
+    std::optional<protocol::FederatedHint> federated_hint(ByteView datagram) const {
+        return protocol::parse_federated_hint(datagram, {pop_key_, base::unix_time_us(), binding_});
     }
 
     std::expected<protocol::ParsedRendezvousReply, ConnectError> verified(ByteView datagram) const {

@@ -87,7 +87,7 @@ TEST_F(RendezvousTest, ProvesItsAddressAndReceivesTheHosts) {
     }
 }
 
-TEST_F(RendezvousTest, ToleratesLostStrayAndOutdatedDatagrams) {
+TEST_F(RendezvousTest, ToleratesLostStrayForgedAndOutdatedDatagrams) {
     const base::UdpSocket unknown_peer = testing::loopback_socket();
     const base::SocketAddress own = socket_.local_address().value();
     int lost = 0;
@@ -96,7 +96,8 @@ TEST_F(RendezvousTest, ToleratesLostStrayAndOutdatedDatagrams) {
         if (lost++ == 0) return std::vector<std::string>();
         const Bytes probe = protocol::build_stun_binding_request({});
         const Bytes mapped = protocol::build_stun_binding_response(probe, own).value();
-        return std::vector{std::string(text_of(mapped)), offer(datagram)};
+        return std::vector{std::string(text_of(mapped)), std::string("ZQ-RV1 ERROR reason=unknown_host"),
+                           offer(datagram, testing::seed(12)), offer(datagram)};
     });
     EXPECT_TRUE(unknown_peer.send_to(bytes_of("left over"), own));
     const auto decision = ask(relay);
@@ -226,11 +227,17 @@ TEST_F(RendezvousTest, FederatedRepliesMustArriveInOrder) {
     std::atomic<bool> cookies = true;
     const ScriptedRelay relay([&](ByteView datagram, const auto&) -> std::vector<std::string> {
         if (!protocol::is_fed_request(datagram)) return {hint(datagram)};
-        if (!cookies) return {"ZQ-RV1 FED-REPLY"};
         const auto request = protocol::decode_zq_rv1_fed_request_v2(datagram).value();
-        return {protocol::build_fed_cookie_reply(
-            {request.connection_id, {5}}, testing::seed(11), base::unix_time_us(),
-            RendezvousV2Binding{request.request_nonce, *crypto::decode_host_id_digest16(request.host_id)})};
+        const RendezvousV2Binding binding{request.request_nonce,
+                                          *crypto::decode_host_id_digest16(request.host_id)};
+        if (!cookies) {
+            return {protocol::build_fed_reply(
+                        {request.connection_id, request.candidate_nonce, "HK", kHome, kEntry, {6}, true},
+                        testing::seed(11), base::unix_time_us(), binding)
+                        .value()};
+        }
+        return {protocol::build_fed_cookie_reply({request.connection_id, {5}}, testing::seed(11),
+                                                 base::unix_time_us(), binding)};
     });
     EXPECT_EQ(refusal(relay), "rendezvous: federated rendezvous: cookie-challenge retry exhausted");
     EXPECT_EQ(relay.received().size(), 4u);
