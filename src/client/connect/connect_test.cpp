@@ -14,6 +14,7 @@
 #include "client/testing/key_store.h"
 #include "client/testing/scripted_relay.h"
 #include "protocol/control/control_close.h"
+#include "protocol/handshake/handshake_chunks.h"
 #include "protocol/relay/relay_attach.h"
 #include "protocol/relay/relay_frame.h"
 #include "protocol/relay/rendezvous_reply.h"
@@ -220,6 +221,37 @@ TEST(Connect, IgnoresForgedOrTemporaryRefusals) {
     };
     host.start();
     EXPECT_EQ(failure(host.params()), "");
+}
+
+TEST(Connect, IgnoresForgedHostHellos) {
+    constexpr auto kHello = static_cast<std::uint16_t>(PayloadType::HsHostHello);
+    const Bytes junk(200, 7);
+    const Bytes junk_in_chunk = protocol::fragment_handshake_message(9, kHello, junk).value().front();
+    struct Case {
+        PayloadType type;
+        Bytes payload;
+        int copies, attacked_attempts;
+        const char* failure;
+    };
+    const Case cases[] = {
+        {PayloadType::HsHostHello, junk, 20, 100, ""},
+        {PayloadType::HsChunk, junk_in_chunk, 1, 1, ""},
+        {PayloadType::HsChunk, junk_in_chunk, 1, 100, "protocol: unsupported_host_hello_version"}};
+    for (const Case& test : cases) {
+        UdpHost host;
+        host.host.network = [&, attempt = 0](const Frame& frame) mutable {
+            std::vector<Frame> arriving{frame};
+            if (frame.payload_type == PayloadType::HsHelloRetryCookie &&
+                ++attempt <= test.attacked_attempts) {
+                const Frame forged =
+                    transport::handshake_frame(frame.connection_id, test.type, 1, test.payload);
+                arriving.insert(arriving.end(), test.copies, forged);
+            }
+            return arriving;
+        };
+        host.start();
+        EXPECT_EQ(failure(host.params()), test.failure) << test.attacked_attempts;
+    }
 }
 
 TEST(Connect, AcceptsADenialOnlyIfNoOtherAnswerFollows) {

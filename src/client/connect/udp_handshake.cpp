@@ -24,7 +24,7 @@ constexpr int kTries = 4;  ///< per message of an attempt
 /// With a password, messages are repeated more often instead of starting another attempt: a host accepts only
 /// one unauthenticated controller per address, and may still be busy with the previous attempt.
 constexpr int kTriesWithPassword = 10;
-constexpr int kRefusals = 3;                   ///< a host may need a moment to end its last session
+constexpr int kRejections = 3;                 ///< a host may need a moment to end its last session
 constexpr Duration kPathCheckInterval = 10ms;  ///< interval of checks for an answer on another path
 
 /// Returns true for frames of the session. The host has then already started it, but its last handshake
@@ -33,6 +33,15 @@ bool belongs_to_session(const DrainedFrame& received) {
     const auto* frame = std::get_if<protocol::Frame>(&received);
     return frame != nullptr && (frame->flags & protocol::Frame::kFlagEncrypted) != 0 &&
            frame->payload_type != PayloadType::AuthPassword;
+}
+
+/// Returns true if the error was caused by a message that doesn't match the handshake. Anyone on the network
+/// can forge such a message.
+bool may_be_forged(const ConnectError& error) {
+    return std::holds_alternative<connect_error::Protocol>(error) ||
+           std::holds_alternative<connect_error::Rendezvous>(error) ||
+           std::holds_alternative<connect_error::Crypto>(error) ||
+           std::holds_alternative<connect_error::HostKeyExposureUpgradeRequired>(error);
 }
 
 /// One attempt at the handshake over a network that loses and reorders datagrams. Repeats the last message
@@ -81,11 +90,15 @@ class Attempt : public transport::UdpFrameTransport {
         const PayloadType type = frame->payload_type;
         if (type == PayloadType::HsClientHello || type == PayloadType::HsClientAuth)
             return transport::Stray{};  // only controllers send these
-        if (type == PayloadType::HsCandidateFailed) {
-            // Hosts send it in reply to a ClientAuth. But anyone on the network can forge it, so it only
-            // counts if no other answer follows by the time at which the host's own answer is due.
-            if (last_.payload_type != PayloadType::HsClientAuth ||
-                frame->connection_id != last_.connection_id)
+        const bool denies = type == PayloadType::HsCandidateFailed;
+        if (denies ||
+            (type == PayloadType::HsHostHello && !protocol::parse_host_hello_v2(frame->payload, nonce_))) {
+            // Hosts send a denial in reply to a ClientAuth, and a HostHello in reply to the cookie. Hosts of
+            // other versions send one that can't be parsed. But anyone on the network can forge both, so they
+            // only count if no other answer follows by the time at which the host's own answer is due.
+            const bool is_due =
+                last_.payload_type == (denies ? PayloadType::HsClientAuth : PayloadType::HsClientHello);
+            if (!is_due || is_first_hello() || frame->connection_id != last_.connection_id)
                 return transport::Stray{};
             denial_ = *frame;
             const Instant answer_is_due =
@@ -167,7 +180,7 @@ class Attempt : public transport::UdpFrameTransport {
     Instant repeat_at_;
     Instant give_up_at_;
     std::optional<ConnectError> refusal_;
-    std::optional<protocol::Frame> denial_;  ///< returned if no other answer arrives
+    std::optional<protocol::Frame> denial_;  ///< may be forged; returned if no other answer arrives
     bool answered_ = false;
     bool timed_out_ = false;
     bool host_auth_received_ = false;
@@ -204,7 +217,7 @@ std::expected<transport::ControllerSessions, ConnectError> run_udp_handshake(
     const Instant deadline = start + connection_attempt.params.timeout;
     Instant limit = start + std::min(first_answer, connection_attempt.params.timeout);
     const int tries = connection_attempt.params.password ? kTriesWithPassword : kTries;
-    int refusals = 0;
+    int rejections = 0;
     for (int number = 1;; ++number) {
         protocol::CandidateNonce nonce;
         crypto::fill_random(nonce);
@@ -216,13 +229,16 @@ std::expected<transport::ControllerSessions, ConnectError> run_udp_handshake(
         connection_attempt.password_sent |= attempt.password_sent();
         if (attempt.answered()) limit = std::min(deadline, start + 2 * first_answer);
         const Instant now = base::monotonic_now();
-        if (!attempt.timed_out() || attempt.password_sent() || connection_attempt.other_path_answered_first())
+        const bool rejected = !attempt.timed_out() && may_be_forged(keys.error());
+        if ((!attempt.timed_out() && !rejected) || attempt.password_sent() ||
+            connection_attempt.other_path_answered_first())
             return keys;
-        // A refusal can be caused by an earlier attempt that the host hasn't given up yet. So it only counts
-        // if all attempts were refused.
-        if (attempt.refusal()) ++refusals;
+        // A refusal can be caused by an earlier attempt that the host hasn't given up yet, and an invalid
+        // message can be forged. So they only count if they have ended all attempts.
+        if (attempt.refusal() || rejected) ++rejections;
         const bool time_is_up = now >= limit;
-        if (refusals == number && (refusals == kRefusals || time_is_up)) {
+        if (rejections == number && (rejections == kRejections || time_is_up)) {
+            if (rejected) return keys;
             connection_attempt.host_refused = true;
             return fail(*attempt.refusal());
         }
