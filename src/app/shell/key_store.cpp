@@ -24,12 +24,21 @@ std::optional<std::filesystem::path> secret_file() {
     return folder ? std::optional(*folder / "key_store.secret") : std::nullopt;
 }
 
-/// Returns the secret that seals new keys. If the file is damaged, it can't open any key, so it is renamed
-/// and a new secret created.
+/// Returns true if the secret's file is damaged or can't be read by this user, for example because it belongs
+/// to root. Such a file can't open any key.
+bool is_unusable(const transport::IdentityError& error) {
+    if (std::holds_alternative<transport::identity_error::WrongLength>(error)) return true;
+    const auto* const unread = std::get_if<transport::identity_error::Io>(&error);
+    return unread && (unread->error.kind() == base::IoErrorKind::PermissionDenied ||
+                      unread->error.kind() == base::IoErrorKind::IsADirectory);
+}
+
+/// Returns the secret that seals new keys. If its file is unusable, renames the file and creates a new
+/// secret.
 std::expected<transport::DeviceIdentity, transport::IdentityError> secret_for_new_keys() {
     const std::filesystem::path file = secret_file().value();
     auto user = transport::DeviceIdentity::load_or_generate(file);
-    if (user || !std::holds_alternative<transport::identity_error::WrongLength>(user.error())) return user;
+    if (user || !is_unusable(user.error())) return user;
     std::error_code failed;
     std::filesystem::rename(file, fmt::format("{}.damaged-{}", file.string(), base::unix_time_ms()), failed);
     return transport::DeviceIdentity::load_or_generate(file);

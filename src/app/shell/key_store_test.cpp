@@ -92,6 +92,13 @@ TEST_F(KeyStore, ReplacesADamagedSecretWithTheNextKey) {
     }));
 }
 
+TEST_F(KeyStore, ReplacesAnUnreadableSecretWithTheNextKey) {
+    std::filesystem::create_directories(home / ".quillomar/key_store.secret");  // root can read any file
+    Buffer key, public_key;
+    ASSERT_EQ(create(key, public_key), kKeyStoreSuccess);
+    EXPECT_EQ(read_public(key.view()), kKeyStoreSuccess);
+}
+
 TEST_F(KeyStore, ReturnsAStatusForInvalidArguments) {
     Buffer key, public_key, secret;
     EXPECT_EQ(read_public({}), kKeyStoreBadArguments);
