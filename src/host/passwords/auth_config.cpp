@@ -172,7 +172,8 @@ Reply issue_one_time_code(Arguments arguments) {
     HostAuthMode mode = read_host_auth_file(config_path).mode;
     if (mode != HostAuthMode::OneTime) return fail(localize(kOtherMode, base::json_text_of(mode)));
     TRY(auto codes_lock, lock_state_file(codes_path));
-    TRY(OneTimeCodes codes, load_one_time_codes(codes_path));
+    // If the file is damaged, its codes are already lost, and the new one replaces them.
+    OneTimeCodes codes = load_one_time_codes(codes_path).value_or(OneTimeCodes());
     remove_expired(codes, now_ms);
 
     std::array<std::uint8_t, 16> random;

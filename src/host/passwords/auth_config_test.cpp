@@ -105,6 +105,14 @@ TEST_F(AuthConfig, IssuesCodesThatExpire) {
     EXPECT_EQ(state.read("one_time_codes.json"), R"({"version":1,"codes":[]})");
 }
 
+TEST_F(AuthConfig, IssuesACodeIfTheOldOnesAreDamaged) {
+    run({"set-mode", "one_time"});
+    EXPECT_TRUE(write_private_file_atomic(one_time_codes_path().value(), {}));
+    const Json issued = Json::parse(run({"issue-otc"}));
+    auto codes = load_one_time_codes(one_time_codes_path().value()).value();
+    EXPECT_TRUE(take_matching(codes, bytes_of(issued.at("code").get<std::string>())));
+}
+
 TEST_F(AuthConfig, ReportsInvalidArguments) {
     EXPECT_EQ(run({"Show"}), "auth-config has no subcommand Show (show|set-mode|issue-otc)");
     EXPECT_EQ(run({"set-mode"}), "usage: auth-config set-mode <account_trust|permanent_password|one_time>");
