@@ -154,8 +154,11 @@ void DeviceGrantPanel::refresh() {
     const State state = app_.trust_center.panel_grant_state();
     const auto status = grant_status_view(state, trust.grant, trust.scope,
                                           is_account_admin(app_.account.profile()), base::utc_now());
+    // Until the account service has answered, the device may have a permission.
+    const bool is_known = trust.loaded || state != State::None;
     pill_->show_state(status.pill, status.tone);
-    description_->set_text(status.description);
+    pill_->setVisible(is_known);
+    description_->set_text(is_known ? status.description : LocalizedText());
     refresh_->set_text(trust.loading ? kRefreshing : kRefresh);
     refresh_->set_busy(trust.loading);
     governance_note_->setVisible(state == State::Governance);

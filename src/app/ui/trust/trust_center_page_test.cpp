@@ -156,6 +156,16 @@ TEST_F(TrustCenterPageTest, ShowsARevokedGrantAndALoadError) {
     test.save_screenshots("trust-narrow");
 }
 
+TEST_F(TrustCenterPageTest, ClaimsNothingAboutAPermissionThatCouldNotBeRead) {
+    status = 503;
+    open();
+    test.library.answer_always<call::trust_local_status>(
+        {.status = {{.has_controller_key = true, .controller_key = kSummary}}});
+    test.find("trust-load-error");
+    EXPECT_FALSE(test.shows("trust-grant-state"));
+    EXPECT_EQ(text("trust-grant-description"), "");
+}
+
 TEST_F(TrustCenterPageTest, OffersToReplaceTheKeyOfAnotherAccount) {
     open();
     provide_key("bob");
