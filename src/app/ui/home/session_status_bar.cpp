@@ -103,6 +103,11 @@ SessionStatusBar::SessionStatusBar(App& app)
     setLayout(row({stretched(new HorizontalScrollArea(line))}, {kEdge, 0, kEdge, 0}));
     connect(static_cast<InlineTextButton*>(retry_), &InlineTextButton::clicked, &app.account,
             &AccountSessionManager::probe_active_pop);
+    // If the account service answers, the network may be back.
+    connect(&app.device_list, &DeviceList::loaded, this, [this] {
+        const auto& probe = status_.state().probe_status;
+        if (probe && probe->failed) app_.account.probe_active_pop();
+    });
     connect(&status_, &SessionStatus::changed, this, &SessionStatusBar::refresh);
     refresh();
 }

@@ -65,6 +65,23 @@ TEST(SessionStatusBarTest, UpdatesAfterAFailedConnection) {
     EXPECT_EQ(test.find<Label>("status-pop")->text(), "Not connected");
 }
 
+TEST(SessionStatusBarTest, MeasuresTheRelaysAgainWhenTheNetworkIsBack) {
+    SessionWindow test;
+    test.library.answer_always<call::account_save_session>({});
+    test.library.answer_always<call::quillomar_probe_active_pop>({});
+    test.library.answer_always<call::quillomar_get_pop_probe_status>(
+        probe(bridge::PopProbeState::Failed, "未连接"));
+    test.library.answer_always<call::quillomar_get_pop_rtt_ms>({});
+    test.library.answer_always<call::quillomar_get_session_crypto>({});
+    result(test.app.account.set_account_session({.base_url = "", .access_token = "token"},
+                                                result(test.app.account.begin_sign_in())));
+    test.app.navigator.show(Page::Connect);
+    ASSERT_TRUE(wait_until([&] { return test.shows("status-retry"); }));
+    const std::size_t before = test.library.calls<call::quillomar_probe_active_pop>().size();
+    Q_EMIT test.app.device_list.loaded();
+    EXPECT_EQ(test.library.calls<call::quillomar_probe_active_pop>().size(), before + 1);
+}
+
 TEST(SessionStatusBarTest, ShowsOnlyOnceThatRelaysAreProbed) {
     SessionWindow test;
     test.library.answer_always<call::quillomar_get_pop_probe_status>(
