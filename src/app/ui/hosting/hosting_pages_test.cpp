@@ -288,6 +288,7 @@ TEST_F(HostingPagesTest, ShowTheAccessIdOnTheHomePage) {
     test.library.answer_always<call::account_register_host>({});
     test.click("home-allow-remote-control");
     ASSERT_TRUE(wait_until([&] { return test.shows("home-access-id"); }));
+    wait_until_idle();  // the registration may have been repeated before the switch has moved
     wait_until([&] { return test.app.this_computer.auth().has_value(); });
     result(test.app.device_list.load_device_list());
     test.process_pending_events();

@@ -146,6 +146,17 @@ void MainWindow::show_notice() {
     });
 }
 
+/// Completes the layout before the window is painted. A change in a page or dialog reaches the layouts around
+/// it one by one, and controls would be squeezed in the meantime.
+bool MainWindow::event(QEvent* event) {
+    constexpr int kMaxDepth = 10;
+    if (event->type() == QEvent::UpdateRequest) {
+        for (int i = 0; i < kMaxDepth; ++i)
+            QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);
+    }
+    return QWidget::event(event);
+}
+
 void MainWindow::paintEvent(QPaintEvent*) {
     QPainter(this).fillRect(rect(), app_palette().window_background);
     Q_EMIT painted();

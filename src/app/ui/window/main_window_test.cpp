@@ -1,0 +1,32 @@
+#include "app/ui/controls/dialog.h"
+#include "app/ui/controls/text_field.h"
+#include "app/ui/testing/test_window.h"
+
+namespace quillomar::app::testing {
+namespace {
+
+TEST(MainWindowTest, PaintsNoUnfinishedLayout) {
+    /// Records the smallest height in which the widget is painted.
+    class PaintWatch : public QObject {
+     public:
+        int height = QWIDGETSIZE_MAX;
+        bool eventFilter(QObject* object, QEvent* event) override {
+            if (event->type() == QEvent::Paint)
+                height = std::min(height, static_cast<const QWidget*>(object)->height());
+            return false;
+        }
+    } watch;
+    TestWindow test;
+    auto* const field = new MacTextField("code", {});
+    show_app_dialog(
+        &test.window,
+        {.title = Text(u"Code"), .content = new FormFieldFrame(field), .primary = {.label = Text(u"OK")}});
+    test.process_pending_events();
+    field->installEventFilter(&watch);
+    field->set_error(Text(u"Enter the six digits"));
+    test.process_pending_events();
+    EXPECT_EQ(watch.height, field->sizeHint().height()) << "the dialog must have grown before";
+}
+
+}  // namespace
+}  // namespace quillomar::app::testing
