@@ -1,12 +1,15 @@
 #include "program.h"
 
 #include <fcntl.h>
+#include <fmt/format.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
 #include <time.h>
 
 #include <csignal>
 #include <stdexcept>
+
+#include "base/child_process.h"
 
 namespace quillomar::e2e {
 namespace {
@@ -38,7 +41,7 @@ Duration processor_time(pid_t process) {
     return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
 }
 
-Program::Program(const std::vector<std::string>& command) {
+Program::Program(const std::vector<std::string>& command) : name_(command.front()) {
     std::vector<char*> arguments;
     arguments.reserve(command.size() + 1);
     for (const std::string& argument : command) arguments.push_back(const_cast<char*>(argument.c_str()));
@@ -63,7 +66,7 @@ Program::Program(const std::vector<std::string>& command) {
 Program::~Program() {
     if (id_ <= 0) return;
     ::kill(id_, SIGTERM);
-    wait();
+    wait(SIGTERM);
 }
 
 void Program::send_line(const std::string& line) const {
@@ -94,7 +97,7 @@ std::string Program::transcript() const {
 
 void Program::kill() {
     ::kill(id_, SIGKILL);
-    wait();
+    wait(SIGKILL);
 }
 
 void Program::finish() {
@@ -120,8 +123,11 @@ void Program::listen() {
     collected_.change([](Output& collected) { collected.ended = true; });
 }
 
-void Program::wait() {
-    ::waitpid(id_, nullptr, 0);
+void Program::wait(int sent_signal) {
+    base::ExitStatus status{0};
+    ::waitpid(id_, &status.raw, 0);
+    if (!status.success() && status.raw != sent_signal)
+        fmt::print(stderr, "{} has ended with {}\n", name_, status.text());
     id_ = 0;
     listener_.join();
 }

@@ -19,7 +19,8 @@ std::string value_after(std::string_view name, std::string_view line);
 /// Returns the processor time that a process has used on all its threads.
 Duration processor_time(pid_t process);
 
-/// Runs another program during the object's lifetime, and communicates with it in lines.
+/// Runs another program during the object's lifetime, and communicates with it in lines. Logs how it has
+/// ended if that was not a success.
 class Program {
  public:
     /// Standard output and standard error are read together.
@@ -47,8 +48,9 @@ class Program {
         bool ended = false;
     };
     void listen();
-    void wait();
+    void wait(int sent_signal = 0);
 
+    const std::string name_;
     pid_t id_ = 0;
     base::FileDescriptor input_, output_;
     base::Guarded<Output> collected_;
