@@ -52,13 +52,19 @@ function(quillomar_module name)
       target_compile_options(${target}_test PRIVATE -O0)  # halves the build time; only the library needs optimization
     endif()
     precompile(${target}_test ${common_headers} <gtest/gtest.h>)
-    gtest_discover_tests(${target}_test TEST_PREFIX ${target}/ DISCOVERY_MODE PRE_TEST
-                         WORKING_DIRECTORY ${PROJECT_SOURCE_DIR} PROPERTIES TIMEOUT 120)
+    discover_tests(${target}_test ${target})
   endif()
   if(benches AND NOT QUILLOMAR_SANITIZE)
     add_executable(${target}_bench ${benches})
     target_link_libraries(${target}_bench PRIVATE ${target} benchmark::benchmark_main)
   endif()
+endfunction()
+
+# Adds all tests of this program, with names that start with "PREFIX/". Further arguments are passed on to
+# gtest_discover_tests().
+function(discover_tests program prefix)
+  gtest_discover_tests(${program} TEST_PREFIX ${prefix}/ WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}
+                       DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120 ${ARGN})
 endfunction()
 
 # Precompiles headers that most files of a large module include, because parsing them takes up to half of the build
