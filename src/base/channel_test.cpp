@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/testing/eventually.h"
 #include "base/thread.h"
 
 namespace quillomar::base {
@@ -63,7 +64,7 @@ TEST(Thread, StopRequestEndsEveryWait) {
             auto thread = Thread::start("waiter", waits[i]).value();
             EXPECT_FALSE(thread.join_until(monotonic_now() + head_start));
             thread.request_stop();
-            ASSERT_TRUE(thread.join_until(monotonic_now() + 10s)) << "wait " << i;
+            ASSERT_TRUE(thread.join_until(monotonic_now() + testing::kTimeout)) << "wait " << i;
             EXPECT_TRUE(thread.finished());
         }
     }

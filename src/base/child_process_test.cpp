@@ -10,6 +10,7 @@
 #include "base/files.h"
 #include "base/open_file_limit.h"
 #include "base/poll.h"
+#include "base/testing/eventually.h"
 #include "base/testing/temporary_folder.h"
 
 namespace quillomar::base {
@@ -52,7 +53,7 @@ TEST(ChildProcess, ReportsItsExit) {
     EXPECT_FALSE(child->exited());
     EXPECT_EQ(wait_for_input({child->descriptor()}, monotonic_now()), false);
     child->signal(SIGTERM);
-    EXPECT_EQ(wait_for_input({child->descriptor()}, monotonic_now() + 5s), true);
+    EXPECT_EQ(wait_for_input({child->descriptor()}, monotonic_now() + testing::kTimeout), true);
     const auto status = child->exited();
     ASSERT_TRUE(status);
     EXPECT_EQ(status->text(), "signal: 15");

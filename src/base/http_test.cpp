@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/tcp_stream.h"
+#include "base/testing/eventually.h"
 #include "base/testing/http_server.h"
 #include "base/testing/loopback.h"
 
@@ -119,7 +120,7 @@ TEST(Http, StopRequestCancelsARequest) {
     });
     while (server.requests().empty()) std::this_thread::sleep_for(1ms);
     asking->request_stop();
-    EXPECT_TRUE(asking->join_until(monotonic_now() + 5s));
+    EXPECT_TRUE(asking->join_until(monotonic_now() + testing::kTimeout));
 }
 
 TEST(Http, VerifiesServerAndClientCertificates) {

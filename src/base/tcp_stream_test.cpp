@@ -4,6 +4,7 @@
 #include <netinet/in.h>
 #include <sys/socket.h>
 
+#include "base/testing/eventually.h"
 #include "base/thread.h"
 
 namespace quillomar::base {
@@ -32,7 +33,7 @@ TEST(TcpStream, SendsMoreThanTheSocketBufferHolds) {
         stream.shut_down_writing();
     });
     Bytes received(sent.size());
-    ASSERT_TRUE(server.read_exact(received, monotonic_now() + 20s));
+    ASSERT_TRUE(server.read_exact(received, monotonic_now() + testing::kTimeout));
     EXPECT_EQ(received, sent);
     EXPECT_EQ(server.read(received), 0u);
 }

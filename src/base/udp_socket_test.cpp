@@ -4,6 +4,7 @@
 #include <sys/socket.h>
 
 #include "base/channel.h"
+#include "base/testing/eventually.h"
 #include "base/testing/loopback.h"
 #include "base/testing/scoped_descriptor_exhaustion.h"
 #include "base/thread.h"
@@ -103,7 +104,7 @@ TEST(UdpSocket, SendsDatagramsSinglyIfSegmentationFails) {
     sender.send(batch, [](const SocketAddress&, const IoError& error) { ADD_FAILURE() << error.message(); });
     Bytes buffer(2000);
     for (std::size_t i = 0; i < 2 * datagrams.size(); ++i)
-        ASSERT_EQ(receiver.receive_from(buffer, monotonic_now() + 5s)->size, payload.size());
+        ASSERT_EQ(receiver.receive_from(buffer, monotonic_now() + testing::kTimeout)->size, payload.size());
 }
 
 TEST(UdpSocket, BatchKeepsTheOrderForEachTarget) {
@@ -122,7 +123,7 @@ TEST(UdpSocket, BatchKeepsTheOrderForEachTarget) {
     for (const UdpSocket& receiver : receivers) {
         Bytes buffer(200);
         for (const Bytes& datagram : datagrams) {
-            const auto received = receiver.receive_from(buffer, monotonic_now() + 5s);
+            const auto received = receiver.receive_from(buffer, monotonic_now() + testing::kTimeout);
             ASSERT_TRUE(received);
             EXPECT_EQ(to_bytes(ByteView(buffer).first(received->size)), datagram);
         }
@@ -136,7 +137,7 @@ TEST(Waker, StoppableWaitNeedsNoFileDescriptor) {
         const testing::ScopedDescriptorExhaustion none;
         EXPECT_FALSE(Waker::create());
         EXPECT_TRUE(sleep_until(monotonic_now() + 10ms, stop.get_token()));
-        slept = sleep_until(monotonic_now() + 10s, stop.get_token());
+        slept = sleep_until(monotonic_now() + testing::kTimeout, stop.get_token());
     });
     std::this_thread::sleep_for(100ms);
     stop.request_stop();
@@ -152,7 +153,7 @@ TEST(Waker, ChannelValueWakesASocketWait) {
     EXPECT_FALSE(wait_for_input({socket.fd(), waker->fd()}, monotonic_now() + 10ms).value());
 
     auto other = Thread::start("sender", [&] { channel.send(5); });
-    EXPECT_TRUE(wait_for_input({socket.fd(), waker->fd()}, monotonic_now() + 10s).value());
+    EXPECT_TRUE(wait_for_input({socket.fd(), waker->fd()}, monotonic_now() + testing::kTimeout).value());
     waker->clear();
     EXPECT_EQ(channel.try_recv(), 5);
     EXPECT_FALSE(wait_for_input({socket.fd(), waker->fd()}, monotonic_now()).value());

@@ -4,6 +4,7 @@
 
 #include <atomic>
 
+#include "base/testing/eventually.h"
 #include "base/testing/loopback.h"
 #include "base/thread.h"
 
@@ -30,7 +31,7 @@ Bytes unknown_frame() {
     return bytes;
 }
 
-std::string drained(FrameTransport& transport, Duration timeout = 5s) {
+std::string drained(FrameTransport& transport, Duration timeout = testing::kTimeout) {
     auto received = transport.recv_frame_for_handshake_drain(base::monotonic_now() + timeout);
     if (!received) return message(received.error());
     if (std::holds_alternative<Frame>(*received)) return "frame";
@@ -56,7 +57,7 @@ TEST_F(UdpTransport, CarriesFramesBothWays) {
     EXPECT_EQ(Frame::decode(ByteView(buffer).first(arrived.size)).value(), ping(5));
 
     send(peer, ping(6).encode().value());
-    EXPECT_TRUE(transport.recv_frame_with_timeout(received, 5s).value());
+    EXPECT_TRUE(transport.recv_frame_with_timeout(received, testing::kTimeout).value());
     EXPECT_EQ(received, ping(6));
     EXPECT_FALSE(transport.recv_frame_with_timeout(received, 5ms).value());
 
@@ -72,7 +73,7 @@ TEST_F(UdpTransport, SkipsNoiseAndFramesOfUnknownSenders) {
         send(peer, bytes_of("noise under the peer's address"));
     }
     send(peer, ping(2).encode().value());
-    EXPECT_TRUE(transport.recv_frame_with_timeout(received, 5s).value());
+    EXPECT_TRUE(transport.recv_frame_with_timeout(received, testing::kTimeout).value());
     EXPECT_EQ(received.seq, 2u);
 }
 
@@ -81,8 +82,8 @@ TEST_F(UdpTransport, ReturnsBufferedFramesWithoutSocketReadiness) {
     send(peer, ping(1).encode().value());
     for (int i = 0; i < 256; ++i) send(unknown_peer, bytes_of("noise"));
     send(peer, ping(2).encode().value());
-    EXPECT_TRUE(transport.recv_frame_with_timeout(received, 5s).value());
-    EXPECT_TRUE(transport.recv_frame_with_timeout(received, 5s).value());
+    EXPECT_TRUE(transport.recv_frame_with_timeout(received, testing::kTimeout).value());
+    EXPECT_TRUE(transport.recv_frame_with_timeout(received, testing::kTimeout).value());
     EXPECT_EQ(received.seq, 2u);
 }
 
@@ -122,7 +123,7 @@ struct TcpTransport : ::testing::Test {
         base::ByteWriter(record).u32(static_cast<std::uint32_t>(bytes.size())).bytes(bytes);
         return record;
     }
-    std::string receive(Duration timeout = 5s) {
+    std::string receive(Duration timeout = testing::kTimeout) {
         auto outcome = transport.recv_frame_with_timeout(received, timeout);
         if (!outcome) return message(outcome.error());
         return *outcome ? "frame" : "nothing";

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/testing/eventually.h"
 #include "codec/opus_codec.h"
 #include "platform/linux/pulse_inputs.h"
 #include "platform/testing/sound_server.h"
@@ -46,7 +47,7 @@ TEST(AudioPlayback, HasLowLatency) {
     });
     const auto wait_until_loud = [&](bool loud) {
         while (true) {
-            const auto received = capture->read(base::monotonic_now() + 5s).value();
+            const auto received = capture->read(base::monotonic_now() + testing::kTimeout).value();
             const auto& samples = std::get<std::vector<float>>(received);
             if (!samples.empty() && (std::ranges::max(samples) > 0.2F) == loud) return;
         }

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "base/testing/environment.h"
+#include "base/testing/eventually.h"
 #include "base/testing/temporary_folder.h"
 #include "client/connect/last_good_path.h"
 #include "client/keys/controller_key.h"
@@ -331,7 +332,8 @@ class HostBehindRelay : public ::testing::Test {
         if (!accepted) return;
         transport::TcpFrameTransport leg(std::make_shared<base::TcpStream>(std::move(accepted->stream)));
         const auto receive = [&] {
-            const auto received = leg.recv_frame_for_handshake_drain(base::monotonic_now() + 10s);
+            const auto received =
+                leg.recv_frame_for_handshake_drain(base::monotonic_now() + testing::kTimeout);
             return received ? std::optional(std::get<Frame>(*received)) : std::nullopt;
         };
         const auto request = receive();

@@ -8,6 +8,7 @@
 #include "base/file_lock.h"
 #include "base/stored_file.h"
 #include "base/testing/environment.h"
+#include "base/testing/eventually.h"
 #include "base/testing/temporary_folder.h"
 
 namespace quillomar::client {
@@ -83,7 +84,7 @@ TEST(HostVersionFloor, DoesntWaitForAStoppedProcess) {
     auto recording = std::async(std::launch::async, [&] {
         return record_floor_state_at(path, {version(30), false});
     });
-    EXPECT_EQ(recording.wait_for(10s), std::future_status::ready);
+    EXPECT_EQ(recording.wait_for(testing::kTimeout), std::future_status::ready);
     stopped.reset();
     EXPECT_EQ(recording.get().error().message(), "host floor store lock unusable");
 }

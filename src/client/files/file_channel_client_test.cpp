@@ -2,6 +2,7 @@
 
 #include <future>
 
+#include "base/testing/eventually.h"
 #include "client/testing/scripted_file_host.h"
 
 namespace quillomar::client {
@@ -64,8 +65,9 @@ TEST_F(FileChannel, RoutesEachMessageToItsTransfer) {
     host.send(PayloadType::FileCancel, 2, {});
     EXPECT_EQ(host.transfers->unrouted_payloads(), 1u);
     host.transfers->on_payload(PayloadType::FileBlock, Bytes{1, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0});
-    EXPECT_EQ(transport::message(first.receive_file_payload_by(base::monotonic_now() + 5s).error()),
-              "protocol: file block decode failed");
+    EXPECT_EQ(
+        transport::message(first.receive_file_payload_by(base::monotonic_now() + testing::kTimeout).error()),
+        "protocol: file block decode failed");
     for (int i = 0; i < 1030; ++i) host.send(PayloadType::FileCancel, 1, {});
     EXPECT_EQ(host.transfers->dropped_payloads(), 6u);
 

@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "base/testing/eventually.h"
 #include "base/testing/scoped_descriptor_exhaustion.h"
 #include "client/testing/live_host.h"
 
@@ -113,7 +114,7 @@ TEST_F(SessionIo, RequestsAKeyframeIfAudioArrivesButNoVideo) {
     bool keeps_alive = false;
     std::optional<Frame> received;
     while (!received || received->payload_type != PayloadType::ControlVideoOptions) {
-        ASSERT_LT(base::monotonic_now() - started, 10s);
+        ASSERT_LT(base::monotonic_now() - started, testing::kTimeout);
         host.send(PayloadType::AudioOpus, Bytes(20), Channel::Audio);
         received = host.receive(10ms);
         keeps_alive |= received && received->payload_type == PayloadType::ControlPing;
@@ -130,8 +131,9 @@ TEST_F(SessionIo, DeliversAFrameAsSoonAsItIsDecoded) {
     for (int i = 0; i < 5; ++i) {
         const Instant sent = base::monotonic_now();
         results->try_send(decode_result::Picture{});
-        const bool there = state->video.newest_frame.wait_until(
-            sent + 5s, [](auto& newest) { return std::exchange(newest, std::nullopt).has_value(); });
+        const bool there = state->video.newest_frame.wait_until(sent + testing::kTimeout, [](auto& newest) {
+            return std::exchange(newest, std::nullopt).has_value();
+        });
         ASSERT_TRUE(there);
         best = std::min<Duration>(best, base::monotonic_now() - sent);
     }
@@ -151,7 +153,7 @@ TEST_F(SessionIo, EndsImmediatelyAfterTheComputerSleptTooLong) {
     std::this_thread::sleep_for(200ms);
     EXPECT_FALSE(end_reason());
     suspended = 29s + 31s;
-    const bool ended = state->inbound.wait_until(base::monotonic_now() + 5s,
+    const bool ended = state->inbound.wait_until(base::monotonic_now() + testing::kTimeout,
                                                  [](auto& inbound) { return inbound.session_ended; });
     EXPECT_TRUE(ended);
     EXPECT_EQ(base::debug(end_reason()).substr(0, 20), "Some(DownlinkSilent(");

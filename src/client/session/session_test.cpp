@@ -6,6 +6,7 @@
 #include <map>
 #include <set>
 
+#include "base/testing/eventually.h"
 #include "client/testing/live_host.h"
 #include "codec/opus_codec.h"
 #include "codec/video_encoder.h"
@@ -32,7 +33,7 @@ struct LiveSession : ::testing::Test {
     std::unique_ptr<Session> session = Session::start(host.connection(), sound).value();
 
     using Started = std::expected<AckBody, transport::ConnectError>;
-    std::future<Started> start(const HostFloorPolicy& policy = {}, Duration timeout = 10s) {
+    std::future<Started> start(const HostFloorPolicy& policy = {}, Duration timeout = testing::kTimeout) {
         return std::async(std::launch::async,
                           [=, this] { return session->start_data_plane(1920, 1080, policy, timeout); });
     }
@@ -61,7 +62,7 @@ struct LiveSession : ::testing::Test {
         ASSERT_TRUE(started.get());
     }
 
-    std::optional<std::uint64_t> receive_event(Duration timeout = 5s) {
+    std::optional<std::uint64_t> receive_event(Duration timeout = testing::kTimeout) {
         auto frame = host.receive(PayloadType::InputEvent, timeout);
         if (!frame) return std::nullopt;
         EXPECT_EQ(frame->channel, Channel::Input);
@@ -151,7 +152,7 @@ TEST_F(LiveSession, ShowsTheHostsScreenWithThePointer) {
     const ChunkedFrame frame = packer.packetize_frame(encoded, true, 99).value();
     for (std::size_t i = 0; i < frame.size(); ++i) host.send_chunk(frame[i], 99);
 
-    const VideoFrame shown = session->receive_video_frame_bounded(10s).value().value();
+    const VideoFrame shown = session->receive_video_frame_bounded(testing::kTimeout).value().value();
     EXPECT_EQ(shown.picture.width, kWidth);
     EXPECT_NEAR(shown.picture.bgra->at(0), 200, 4);
     EXPECT_EQ(shown.captured_us, 99u);
@@ -280,10 +281,11 @@ TEST_F(LiveSession, OtherEventsEndTheWaitForAFrameOnce) {
     };
     for (const auto& one : cases) {
         SCOPED_TRACE(base::debug(one.type));
-        auto poll = std::async(std::launch::async, [&] { return session->receive_video_frame_bounded(20s); });
+        auto poll = std::async(std::launch::async,
+                               [&] { return session->receive_video_frame_bounded(testing::kTimeout); });
         EXPECT_EQ(poll.wait_for(20ms), std::future_status::timeout);
         host.send(one.type, one.payload);
-        ASSERT_EQ(poll.wait_for(5s), std::future_status::ready);
+        ASSERT_EQ(poll.wait_for(testing::kTimeout), std::future_status::ready);
         EXPECT_TRUE(one.take());
     }
 }
@@ -333,7 +335,7 @@ class UnreadStream : public transport::FrameTransport {
     explicit UnreadStream(End ended) : ended_(std::move(ended)) {}
 
     Outcome<transport::ConnectError> send_frame(const Frame&) override {
-        ended_->wait_until(base::monotonic_now() + 20s, [](bool ended) { return ended; });
+        ended_->wait_until(base::monotonic_now() + testing::kTimeout, [](bool ended) { return ended; });
         return fail(transport::connect_error::Protocol{"the stream is over"});
     }
     std::unique_ptr<transport::FrameSender> clone_sender() const override {

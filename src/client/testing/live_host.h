@@ -5,6 +5,7 @@
 #include <functional>
 #include <optional>
 
+#include "base/testing/eventually.h"
 #include "base/testing/loopback.h"
 #include "client/session/session.h"
 #include "protocol/control/test_delay.h"
@@ -77,7 +78,7 @@ class LiveHost {
     void send_raw(ByteView datagram) { ASSERT_TRUE(socket_.send_to(datagram, client_)); }
 
     /// Returns the client's next frame, decrypted, or std::nullopt after the timeout.
-    std::optional<Frame> receive(Duration timeout = 5s) {
+    std::optional<Frame> receive(Duration timeout = kTimeout) {
         std::array<std::uint8_t, Frame::kMaxLen> buffer;
         auto received = socket_.receive_from(buffer, base::monotonic_now() + timeout);
         if (!received) return std::nullopt;
@@ -86,7 +87,7 @@ class LiveHost {
         return frame;
     }
     /// Returns the client's next frame of this type. Ignores all others.
-    std::optional<Frame> receive(PayloadType type, Duration timeout = 5s) {
+    std::optional<Frame> receive(PayloadType type, Duration timeout = kTimeout) {
         const Instant deadline = base::monotonic_now() + timeout;
         while (auto frame = receive(deadline - base::monotonic_now())) {
             if (frame->payload_type == type) return frame;

@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "base/testing/eventually.h"
 #include "client/files/file_transfers.h"
 #include "client/testing/live_host.h"
 #include "protocol/files/file_flow_window.h"
@@ -19,7 +20,7 @@ class ScriptedFileHost {
     LiveHost host;
     const std::shared_ptr<client::FileTransfers> transfers;
 
-    std::optional<protocol::FileMessage> receive(Duration timeout = 5s) {
+    std::optional<protocol::FileMessage> receive(Duration timeout = kTimeout) {
         const auto frame = host.receive(timeout);
         if (!frame) return std::nullopt;
         EXPECT_EQ(frame->channel, protocol::Channel::File);

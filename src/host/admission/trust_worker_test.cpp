@@ -156,7 +156,7 @@ TEST_F(TrustWorkerTest, RetriesSoonAfterAFailedRequest) {
     answer("trust-snapshot", {.status = 503});
     const auto thread = TrustWorker::start(std::move(worker_), 1h).value();
     const auto asked = [&] { return server_.requests().size(); };
-    const Instant deadline = base::monotonic_now() + 10s;
+    const Instant deadline = base::monotonic_now() + testing::kTimeout;
     while (asked() < 2 && base::monotonic_now() < deadline) std::this_thread::sleep_for(10ms);
     answer("trust-snapshot", {.body = snapshot(5, {controller_})});
     while (trusted() == 0 && base::monotonic_now() < deadline) std::this_thread::sleep_for(10ms);

@@ -7,6 +7,7 @@
 #include <numbers>
 
 #include "base/guarded.h"
+#include "base/testing/eventually.h"
 #include "host/desktop/mock_backend.h"
 #include "host/session/testing/memory_session.h"
 #include "protocol/audio/audio_packets.h"
@@ -84,7 +85,8 @@ class AudioSenderTest : public ::testing::Test {
 
     void play() {
         desktop.tone.playing.set(true);
-        EXPECT_TRUE(desktop.tone.over.wait_until(base::monotonic_now() + 5s, [](bool over) { return over; }));
+        EXPECT_TRUE(desktop.tone.over.wait_until(base::monotonic_now() + testing::kTimeout,
+                                                 [](bool over) { return over; }));
     }
 };
 

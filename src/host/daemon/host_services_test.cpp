@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "base/files.h"
+#include "base/testing/eventually.h"
 #include "base/testing/loopback.h"
 #include "host/trust/testing/account.h"
 #include "transport/testing/keys.h"
@@ -35,7 +36,7 @@ struct HostServicesTest : ::testing::Test {
     /// Returns the status file's content as soon as it differs from `before`.
     std::string next_status(const std::string& before = {}) {
         services.tick(now);
-        for (const Instant end = base::monotonic_now() + 20s; base::monotonic_now() < end;) {
+        for (const Instant end = base::monotonic_now() + testing::kTimeout; base::monotonic_now() < end;) {
             auto text = base::read_text_file(host_status_path().value(), 10'000);
             if (text && *text != before) return *std::move(text);
             std::this_thread::sleep_for(1ms);

@@ -4,6 +4,7 @@
 
 #include <latch>
 
+#include "base/testing/eventually.h"
 #include "host/daemon/testing/client_hello.h"
 #include "host/desktop/mock_backend.h"
 #include "protocol/control/control_close.h"
@@ -95,11 +96,12 @@ TEST_F(ReceiveLoopTest, SessionContinuesFromTheControllersNewAddress) {
     const auto connect = [&](const std::shared_ptr<base::UdpSocket>& from) {
         transport::UdpFrameTransport transport(from, daemon);
         const auto sessions = transport::run_controller_handshake(
-            transport, controller, {connection_id, host_id, std::nullopt, std::nullopt, 10s});
+            transport, controller, {connection_id, host_id, std::nullopt, std::nullopt, testing::kTimeout});
         EXPECT_TRUE(sessions) << transport::message(sessions.error());
         const auto gets_video = [&] {
             std::array<std::uint8_t, Frame::kMaxLen> datagram;
-            const auto received = from->receive_from(datagram, base::monotonic_now() + 10s).value();
+            const auto received =
+                from->receive_from(datagram, base::monotonic_now() + testing::kTimeout).value();
             return Frame::decode(ByteView(datagram).first(received.size))->payload_type ==
                    PayloadType::VideoChunk;
         };
@@ -117,13 +119,14 @@ TEST_F(ReceiveLoopTest, SessionContinuesFromTheControllersNewAddress) {
 TEST_F(ReceiveLoopTest, AcceptsAReconnectBeforeTheOldSessionHasEnded) {
     const auto next_frame = [](const std::shared_ptr<base::UdpSocket>& from) {
         std::array<std::uint8_t, Frame::kMaxLen> datagram;
-        const auto received = from->receive_from(datagram, base::monotonic_now() + 10s).value();
+        const auto received = from->receive_from(datagram, base::monotonic_now() + testing::kTimeout).value();
         return Frame::decode(ByteView(datagram).first(received.size)).value();
     };
     transport::UdpFrameTransport transport(socket, daemon);
-    auto sessions = transport::run_controller_handshake(
-                        transport, controller, {connection_id, host_id, std::nullopt, std::nullopt, 10s})
-                        .value();
+    auto sessions =
+        transport::run_controller_handshake(
+            transport, controller, {connection_id, host_id, std::nullopt, std::nullopt, testing::kTimeout})
+            .value();
     while (next_frame(socket).payload_type != PayloadType::VideoChunk) {
     }
 
@@ -153,8 +156,9 @@ TEST_F(ReceiveLoopTest, ReportsToASecondControllerThatTheHostIsBusy) {
         const auto hello = testing::client_hello(connection_id, testing::KeyHolder(2), 1, cookie);
         EXPECT_TRUE(socket->send_to(hello.encode().value(), daemon));
         std::array<std::uint8_t, Frame::kMaxLen> answer;
-        return Frame::decode(ByteView(answer).first(
-                                 socket->receive_from(answer, base::monotonic_now() + 10s).value().size))
+        return Frame::decode(
+                   ByteView(answer).first(
+                       socket->receive_from(answer, base::monotonic_now() + testing::kTimeout).value().size))
             .value();
     };
     const Frame retry = ask({});

@@ -26,7 +26,9 @@ struct NoticeHelpers {
                 },
                 .screen_locked = [this] { return locked.load(); }};
     }
-    std::optional<std::string> next_title() { return titles.recv_until(base::monotonic_now() + 5s); }
+    std::optional<std::string> next_title() {
+        return titles.recv_until(base::monotonic_now() + testing::kTimeout);
+    }
 };
 
 TEST(SessionNotices, AreShownByAHelperAndLogged) {

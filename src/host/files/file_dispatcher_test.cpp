@@ -6,6 +6,7 @@
 
 #include "base/channel.h"
 #include "base/files.h"
+#include "base/testing/eventually.h"
 #include "base/testing/temporary_folder.h"
 
 namespace quillomar::host {
@@ -74,7 +75,7 @@ class FileDispatcherTest : public ::testing::Test {
     }
     /// Waits for a digest, and returns the answers that follow.
     std::vector<std::string> digested() {
-        auto done = digests.recv_until(base::monotonic_now() + 10s);
+        auto done = digests.recv_until(base::monotonic_now() + testing::kTimeout);
         if (!done) return {"no digest"};
         dispatcher.on_digest(done->first, std::move(done->second), now);
         return answers();
@@ -251,7 +252,7 @@ TEST_F(FileDispatcherTest, FilesAreFastEvenIfAcknowledgementsAreHandledLate) {
 
 TEST_F(FileDispatcherTest, SendsAnyNumberOfFilesInSuccession) {
     write("empty", {});
-    for (std::uint64_t id = 1; id <= 5000; ++id) {
+    for (std::uint64_t id = 1; id <= 4200; ++id) {  // more than the host remembers
         read("empty", {.transfer_id = id});
         digested();
         accept({.transfer_id = id});

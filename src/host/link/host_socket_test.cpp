@@ -4,6 +4,8 @@
 
 #include <thread>
 
+#include "base/testing/eventually.h"
+
 namespace quillomar::host {
 namespace {
 
@@ -134,8 +136,9 @@ TEST(TcpOutbox, WriterEndsWithTheLastSender) {
         std::this_thread::sleep_for(5ms);
         second.reset();
     });
-    EXPECT_TRUE(std::holds_alternative<Bytes>(outbox->next(base::monotonic_now() + 10s)));
-    EXPECT_TRUE(std::holds_alternative<TcpOutbox::Abandoned>(outbox->next(base::monotonic_now() + 10s)));
+    EXPECT_TRUE(std::holds_alternative<Bytes>(outbox->next(base::monotonic_now() + testing::kTimeout)));
+    EXPECT_TRUE(std::holds_alternative<TcpOutbox::Abandoned>(
+        outbox->next(base::monotonic_now() + testing::kTimeout)));
 }
 
 }  // namespace

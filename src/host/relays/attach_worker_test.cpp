@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/testing/eventually.h"
 #include "base/testing/loopback.h"
 #include "crypto/identifiers.h"
 #include "host/desktop/mock_backend.h"
@@ -24,13 +25,13 @@ class AttachWorkerTest : public ::testing::Test {
     /// The relay's end of a connection from the host.
     struct Leg {
         std::shared_ptr<base::TcpStream> stream;
-        transport::TcpFrameTransport frames{stream, 10s};
+        transport::TcpFrameTransport frames{stream, testing::kTimeout};
 
         /// Returns the next frame that isn't a keepalive.
         Frame read() {
             Frame frame;
             do {
-                EXPECT_EQ(frames.recv_frame_with_timeout(frame, 20s), true);
+                EXPECT_EQ(frames.recv_frame_with_timeout(frame, testing::kTimeout), true);
             } while (frame.payload_type == PayloadType::TcpAttachKeepalive);
             return frame;
         }
@@ -38,12 +39,12 @@ class AttachWorkerTest : public ::testing::Test {
                                            const AttachWorkerTest& test) {
             const auto sessions = transport::run_controller_handshake(
                 frames, controller,
-                {test.connection_id_, test.host_->device_id, std::nullopt, std::nullopt, 10s});
+                {test.connection_id_, test.host_->device_id, std::nullopt, std::nullopt, testing::kTimeout});
             return sessions ? std::nullopt : std::optional(transport::message(sessions.error()));
         }
     };
     Leg accept() const {
-        auto accepted = relay_.accept(base::monotonic_now() + 20s);
+        auto accepted = relay_.accept(base::monotonic_now() + testing::kTimeout);
         return {std::make_shared<base::TcpStream>(std::move(accepted.value().stream))};
     }
     Leg accept_attached(std::uint64_t nonces_before = 0) const {
@@ -71,7 +72,7 @@ class AttachWorkerTest : public ::testing::Test {
         return context;
     }
     void SetUp() override { workers_.attach_to({pop_}); }
-    void TearDown() override { workers_.end(base::monotonic_now() + 10s); }
+    void TearDown() override { workers_.end(base::monotonic_now() + testing::kTimeout); }
 
     const testing::HostState state_;
     const base::TcpListener relay_ = base::TcpListener::bind(testing::kLoopback).value();
@@ -95,7 +96,7 @@ TEST_F(AttachWorkerTest, ServesControllersThroughTheRelay) {
     }
     Leg next = accept_attached();  // for the next controller
 
-    workers_.end(base::monotonic_now() + 10s);
+    workers_.end(base::monotonic_now() + testing::kTimeout);
     while (leg.read().payload_type != PayloadType::ControlClose) {
     }
 }
@@ -108,7 +109,7 @@ TEST_F(AttachWorkerTest, NoncesIncreaseAfterARestartWithTheClockSetBack) {
     restarted.set_registered(true);
     (void)accept_attached(ahead);
     (void)accept_attached(ahead + 1);
-    restarted.end(base::monotonic_now() + 10s);
+    restarted.end(base::monotonic_now() + testing::kTimeout);
 }
 
 TEST_F(AttachWorkerTest, RetriesWithoutFloodingTheLog) {
@@ -116,7 +117,7 @@ TEST_F(AttachWorkerTest, RetriesWithoutFloodingTheLog) {
     workers_.set_registered(true);
     for (int i = 0; i < 3; ++i) (void)accept_attached();  // closes the connection immediately
     const Leg leg = accept_attached();
-    workers_.end(base::monotonic_now() + 10s);
+    workers_.end(base::monotonic_now() + testing::kTimeout);
     const std::string said = ::testing::internal::GetCapturedStderr();
     const std::size_t first = said.find("attach ended region=SG");
     EXPECT_NE(first, std::string::npos);
@@ -165,7 +166,7 @@ TEST_F(AttachWorkerTest, DoesntLogThatTheRelayReplacesAnAttach) {
     std::this_thread::sleep_for(500ms);  // the host checks for ended connections every 250 ms
     current.reset();
     const Leg next = accept();
-    workers_.end(base::monotonic_now() + 10s);
+    workers_.end(base::monotonic_now() + testing::kTimeout);
     const std::string log = ::testing::internal::GetCapturedStderr();
     EXPECT_THAT(log, Not(HasSubstr("attach writer stopped")));
     EXPECT_THAT(log, Not(HasSubstr("replaced attach ended")));
@@ -179,10 +180,11 @@ TEST_F(AttachWorkerTest, DoesntLogThatTheRelayClosesTheAttachAfterASession) {
     EXPECT_EQ(leg.connect(controller_, *this), std::nullopt);
     const Leg next = accept_attached();
     leg.stream->shut_down_writing();
-    for (Frame frame; leg.frames.recv_frame_with_timeout(frame, 20s) == true;) {  // until the host closes it
+    for (Frame frame;
+         leg.frames.recv_frame_with_timeout(frame, testing::kTimeout) == true;) {  // until the host closes it
     }
     std::this_thread::sleep_for(500ms);  // the host checks for ended connections every 250 ms
-    workers_.end(base::monotonic_now() + 10s);
+    workers_.end(base::monotonic_now() + testing::kTimeout);
     const std::string log = ::testing::internal::GetCapturedStderr();
     EXPECT_THAT(log, HasSubstr("controller session over SG"));
     EXPECT_THAT(log, Not(HasSubstr("attach ended")));
@@ -228,14 +230,15 @@ TEST_F(AttachWorkerTest, SendsTheRelayMissingAdmissionMaterial) {
     EXPECT_TRUE(crypto::default_suite().ed25519_verify(
         host_->public_key, protocol::admission_material_push_preimage(push), push.signature));
     Bytes envelope(protocol::encode_admission_envelope(documents.content)->size());
-    ASSERT_TRUE(leg.stream->read_exact(envelope, base::monotonic_now() + 10s));
+    ASSERT_TRUE(leg.stream->read_exact(envelope, base::monotonic_now() + testing::kTimeout));
     EXPECT_EQ(envelope, protocol::encode_admission_envelope(documents.content));
 
     send(protocol::encode_admission_material_ack({documents.digest, true}));
     const auto known = [&] {
         return materials_->acknowledged_digest("SG", base::unix_time_ms()) == documents.digest;
     };
-    for (const Instant end = base::monotonic_now() + 10s; !known() && base::monotonic_now() < end;) {
+    for (const Instant end = base::monotonic_now() + testing::kTimeout;
+         !known() && base::monotonic_now() < end;) {
         std::this_thread::yield();
     }
     EXPECT_TRUE(known());

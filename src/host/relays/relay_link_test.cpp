@@ -35,7 +35,7 @@ class RelayLinkTest : public ::testing::Test {
     protocol::Frame receive(Duration later = 0s) {
         now_ += later;
         std::array<std::uint8_t, protocol::Frame::kMaxLen> buffer;
-        for (const Instant end = base::monotonic_now() + 10s; base::monotonic_now() < end;) {
+        for (const Instant end = base::monotonic_now() + testing::kTimeout; base::monotonic_now() < end;) {
             link_->tick(now_);
             const auto received = relay_socket_.receive_from(buffer, base::monotonic_now() + 1ms);
             if (received) return protocol::Frame::decode(ByteView(buffer).first(received->size)).value();
@@ -230,7 +230,7 @@ TEST_F(RelayLinkTest, DoesntRegisterWithoutTheAccountService) {
     const auto blocked = [&](Duration later) {
         now_ += later;
         ::testing::internal::CaptureStderr();
-        for (const Instant end = base::monotonic_now() + 10s; base::monotonic_now() < end;) {
+        for (const Instant end = base::monotonic_now() + testing::kTimeout; base::monotonic_now() < end;) {
             link_->tick(now_);
             if (link_->take_changed()) break;
         }

@@ -4,6 +4,7 @@
 
 #include "base/hex.h"
 #include "base/testing/environment.h"
+#include "base/testing/eventually.h"
 #include "codec/size_fitting.h"
 #include "host/passwords/password_hash.h"
 #include "host/session/testing/loopback_session.h"
@@ -719,7 +720,7 @@ TEST_F(ControllerWorkerTest, MissingCapturePermissionIsReportedToTheController) 
     EXPECT_EQ(farewell->payload, (Bytes{0, 7, 0, 3}));
     Bytes datagram(2000);
     for (int copy = 0; copy < 2; ++copy) {
-        EXPECT_TRUE(controller.socket->receive_from(datagram, base::monotonic_now() + 3s))
+        EXPECT_TRUE(controller.socket->receive_from(datagram, base::monotonic_now() + testing::kTimeout))
             << "resent, because the controller can't request it again";
     }
     EXPECT_TRUE(end_reason().starts_with("error: capture start_capture: PermissionDenied"));

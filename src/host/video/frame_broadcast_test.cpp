@@ -6,6 +6,8 @@
 #include <latch>
 #include <thread>
 
+#include "base/testing/eventually.h"
+
 namespace quillomar::host {
 namespace {
 
@@ -51,7 +53,7 @@ struct Capture {
         begin.count_down();
     }
 
-    SharedFrame next() { return frames->recv_until(base::monotonic_now() + 5s); }
+    SharedFrame next() { return frames->recv_until(base::monotonic_now() + testing::kTimeout); }
 };
 
 TEST(FrameBroadcast, RepeatsTheLastFrameWhileNothingChanges) {

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/testing/eventually.h"
 #include "host/desktop/mock_backend.h"
 #include "host/session/testing/memory_session.h"
 #include "host/session/testing/session_video.h"
@@ -58,7 +59,7 @@ class NativeResolutionTest : public ::testing::Test {
     /// Waits until a new pipeline is in use, and returns the size of its video.
     Size next_size() {
         const Size before = video.pipeline.size;
-        for (const Instant end = base::monotonic_now() + 5s; base::monotonic_now() < end;) {
+        for (const Instant end = base::monotonic_now() + testing::kTimeout; base::monotonic_now() < end;) {
             EXPECT_TRUE(options.housekeeping(now));
             if (video.pipeline.size != before) break;
             std::this_thread::sleep_for(1ms);

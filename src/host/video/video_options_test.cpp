@@ -1,6 +1,7 @@
 #include "host/video/video_options.h"
 
 #include "base/testing/environment.h"
+#include "base/testing/eventually.h"
 #include "host/desktop/mock_backend.h"
 #include "host/session/testing/memory_session.h"
 #include "host/session/testing/session_video.h"
@@ -58,7 +59,7 @@ class VideoOptionsTest : public ::testing::Test {
     }
 
     /// Runs the housekeeping until a new pipeline is in use. Returns false if there is none in time.
-    bool swaps(Duration timeout = 5s) {
+    bool swaps(Duration timeout = testing::kTimeout) {
         const Instant deadline = base::monotonic_now() + timeout;
         while (base::monotonic_now() < deadline) {
             EXPECT_TRUE(options.housekeeping(now));

@@ -4,6 +4,8 @@
 
 #include <thread>
 
+#include "base/testing/eventually.h"
+
 namespace quillomar::host {
 namespace {
 
@@ -32,7 +34,7 @@ struct VideoPacing : testing::Test {
 
     void expect_packets(std::uint64_t count) {
         for (std::uint64_t i = 0; i < count; ++i) {
-            auto received = controller.recv_frame(base::monotonic_now() + 10s);
+            auto received = controller.recv_frame(base::monotonic_now() + testing::kTimeout);
             ASSERT_TRUE(received) << base::debug(received.error());
             ASSERT_EQ(received->frame.seq, i);
         }

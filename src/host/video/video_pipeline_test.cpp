@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 
+#include "base/testing/eventually.h"
 #include "host/desktop/mock_backend.h"
 #include "host/video/video_rebuild.h"
 
@@ -27,7 +28,7 @@ VideoPipeline pipeline(const CaptureSource& from) {
 }
 
 SharedFrame next_frame(CaptureSession& capture) {
-    return capture.frames->recv_until(base::monotonic_now() + 5s);
+    return capture.frames->recv_until(base::monotonic_now() + testing::kTimeout);
 }
 
 codec::EncodedFrame encode(VideoPipeline& live) {

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "base/guarded.h"
+#include "base/testing/eventually.h"
 #include "platform/keep_awake.h"
 #include "platform/notices.h"
 #include "platform/screen_lock.h"
@@ -102,7 +103,8 @@ TEST(KeepAwake, InhibitsDesktopsWithSeparateIdleTimers) {
         return sd_bus_reply_method_return(call, "u", 1u);
     };
     const auto reaches = [&](int count) {
-        return inhibited.wait_until(base::monotonic_now() + 5s, [=](int now) { return now >= count; });
+        return inhibited.wait_until(base::monotonic_now() + testing::kTimeout,
+                                    [=](int now) { return now >= count; });
     };
     const BusProgram early({"org.freedesktop.ScreenSaver"}, inhibit);
     const auto awake = keep_displays_awake();

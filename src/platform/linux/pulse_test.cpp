@@ -5,6 +5,7 @@
 #include <cmath>
 #include <future>
 
+#include "base/testing/eventually.h"
 #include "base/testing/scoped_descriptor_exhaustion.h"
 #include "platform/linux/pulse_connection.h"
 #include "platform/linux/pulse_inputs.h"
@@ -33,10 +34,10 @@ void make_default(const char* sink) {
     ASSERT_TRUE(server->finish(pa_context_set_default_sink(server->context(), sink, nullptr, nullptr)));
 }
 
-/// Returns true if the loudest captured sample reaches `value` within five seconds.
+/// Returns true if the loudest captured sample reaches `value` in time.
 template <typename Sample>
 bool hears(SoundCapture& capture, Sample value) {
-    const Instant deadline = base::monotonic_now() + 5s;
+    const Instant deadline = base::monotonic_now() + testing::kTimeout;
     while (base::monotonic_now() < deadline) {
         const auto received = capture.read(deadline);
         if (!received) return false;
@@ -96,8 +97,8 @@ TEST(Sound, LosingTheServerIsAnError) {
     const auto sound = play_steady(0.5f, [&](const std::string&) { failed.set_value(); });
     server.end();
 
-    EXPECT_EQ(failed.get_future().wait_for(5s), std::future_status::ready);
-    const Instant deadline = base::monotonic_now() + 5s;
+    EXPECT_EQ(failed.get_future().wait_for(testing::kTimeout), std::future_status::ready);
+    const Instant deadline = base::monotonic_now() + testing::kTimeout;
     std::expected<SoundSamples, CaptureError> received;
     while (received && base::monotonic_now() < deadline) received = (*capture)->read(deadline);
     EXPECT_EQ(received.error(), CaptureError(capture_error::OsError{-1, "the sound server is gone"}));

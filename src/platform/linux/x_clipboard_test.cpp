@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "base/clock.h"
+#include "base/testing/eventually.h"
 #include "platform/clipboard.h"
 #include "platform/testing/virtual_display.h"
 
@@ -17,9 +18,9 @@ std::unique_ptr<Clipboard> open() {
     return clipboard ? *std::move(clipboard) : nullptr;
 }
 
-/// Waits up to five seconds for this number of changes, and returns the text.
+/// Waits for this number of changes, and returns the text.
 std::optional<std::string> text_after(Clipboard& clipboard, std::int64_t changes) {
-    const Instant deadline = base::monotonic_now() + 5s;
+    const Instant deadline = base::monotonic_now() + testing::kTimeout;
     while (clipboard.change_count() < changes && base::monotonic_now() < deadline) {
         std::this_thread::sleep_for(1ms);
     }
@@ -69,7 +70,7 @@ TEST(Clipboard, TextRemainsAvailableAfterClosing) {
     ASSERT_TRUE(open()->set_text(text));
 
     const auto later = open();
-    const Instant deadline = base::monotonic_now() + 5s;
+    const Instant deadline = base::monotonic_now() + testing::kTimeout;
     while (!later->text() && base::monotonic_now() < deadline) std::this_thread::sleep_for(1ms);
     EXPECT_EQ(later->text(), text);
     EXPECT_EQ(later->change_count(), 0) << "existing content isn't a change";

@@ -4,6 +4,7 @@
 #include <random>
 #include <thread>
 
+#include "base/testing/eventually.h"
 #include "platform/linux/x_display_modes.h"
 #include "platform/linux/x_input_poster.h"
 #include "platform/linux/x_screens.h"
@@ -27,7 +28,9 @@ struct CapturedDisplay {
         capture =
             screens.capture(display.number, {.frame_rate = 60, .include_cursor = include_cursor}).value();
     }
-    CapturedFrame next() const { return capture->next_frame(base::monotonic_now() + 5s).value().value(); }
+    CapturedFrame next() const {
+        return capture->next_frame(base::monotonic_now() + testing::kTimeout).value().value();
+    }
 };
 
 /// Returns the pixel as 0xAARRGGBB.
@@ -260,7 +263,7 @@ TEST(XScreenCapture, EndsWhenTheServerEnds) {
     CapturedDisplay captured;
     captured.next();
     server.end();
-    const auto frame = captured.capture->next_frame(base::monotonic_now() + 5s);
+    const auto frame = captured.capture->next_frame(base::monotonic_now() + testing::kTimeout);
     ASSERT_FALSE(frame);
     EXPECT_EQ(base::debug(frame.error()), "DeviceUnavailable { detail: \"the X server is gone\" }");
     EXPECT_FALSE(XScreens().permitted());

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/testing/eventually.h"
 #include "base/testing/loopback.h"
 #include "base/thread.h"
 #include "pop/federation/testing/certificates.h"
@@ -36,7 +37,7 @@ class TlsStreamTest : public ::testing::Test {
     }
 
     const base::TcpListener listener = base::TcpListener::bind(testing::kLoopback).value();
-    const Instant deadline = base::monotonic_now() + 20s;
+    const Instant deadline = base::monotonic_now() + testing::kTimeout;
     const testing::TunnelCertificate sg = testing::make_certificate();
     const testing::TunnelCertificate hk = testing::make_certificate();
     const testing::TunnelCertificate cn = testing::make_certificate();

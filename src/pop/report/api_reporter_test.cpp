@@ -4,6 +4,7 @@
 #include <nlohmann/json.hpp>
 
 #include "base/testing/environment.h"
+#include "base/testing/eventually.h"
 #include "base/testing/http_server.h"
 
 namespace quillomar::pop {
@@ -34,7 +35,7 @@ class ApiReporterTest : public ::testing::Test {
         return {.body = json{{"results", results}}.dump()};
     }
     Keys posted(std::size_t count) {
-        posted_.wait_until(base::monotonic_now() + 20s,
+        posted_.wait_until(base::monotonic_now() + testing::kTimeout,
                            [&](const Keys& keys) { return keys.size() >= count; });
         return posted_.get();
     }
@@ -110,7 +111,7 @@ TEST_F(ApiReporterTest, RefusalReloadsTheTokenAndKeepsNewestReports) {
     token_.set("new token");
     const auto reporter = start();
     for (int i = 0; i < 5000; ++i) reporter->send(session(std::to_string(i)));
-    const auto all = posted_.wait_until(base::monotonic_now() + 20s, [](const Keys& keys) {
+    const auto all = posted_.wait_until(base::monotonic_now() + testing::kTimeout, [](const Keys& keys) {
         return !keys.empty() && keys.back() == "4999" ? std::optional(keys) : std::nullopt;
     });
     ASSERT_TRUE(all);

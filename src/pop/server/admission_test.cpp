@@ -114,7 +114,7 @@ TEST_F(AdmissionTest, HostIsPublishedWhileItsAccountVouchesForIt) {
 
     reader_.deny("revoked");
     EXPECT_EQ(enter(&material), RegStatusCode::RendezvousOk) << "the admission is still pending";
-    Instant end = base::monotonic_now() + 10s;
+    Instant end = base::monotonic_now() + testing::kTimeout;
     auto status = RegStatusCode::RendezvousOk;
     while (status == RegStatusCode::RendezvousOk && base::monotonic_now() < end) {
         EXPECT_TRUE(becomes_reachable(false));  // otherwise the frame may only have been delayed
@@ -123,7 +123,7 @@ TEST_F(AdmissionTest, HostIsPublishedWhileItsAccountVouchesForIt) {
     EXPECT_EQ(status, RegStatusCode::AdmissionDenied);
 
     reader_.admit();
-    end = base::monotonic_now() + 10s;
+    end = base::monotonic_now() + testing::kTimeout;
     do {
         enter(&material);  // the last denial may arrive late, and applies to this query, too
     } while (!hello_arrives() && base::monotonic_now() < end);

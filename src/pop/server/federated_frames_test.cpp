@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/testing/eventually.h"
 #include "pop/testing/relay_state.h"
 
 namespace quillomar::pop {
@@ -64,7 +65,7 @@ class FederatedFramesTest : public ::testing::Test {
     }
     static Bytes receive(const base::UdpSocket& socket) {
         Bytes buffer(2000);
-        buffer.resize(socket.receive_from(buffer, base::monotonic_now() + 20s).value().size);
+        buffer.resize(socket.receive_from(buffer, base::monotonic_now() + testing::kTimeout).value().size);
         return buffer;
     }
 

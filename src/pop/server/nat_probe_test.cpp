@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/testing/eventually.h"
 #include "base/testing/loopback.h"
 #include "protocol/relay/relay_probe.h"
 #include "protocol/relay/stun_binding.h"
@@ -20,7 +21,7 @@ TEST(NatProbe, ResponderLimitsEachSource) {
 
     Bytes buffer(100);
     for (int i = 0; i < 20; ++i) {
-        const auto answer = client.receive_from(buffer, base::monotonic_now() + 5s);
+        const auto answer = client.receive_from(buffer, base::monotonic_now() + testing::kTimeout);
         ASSERT_TRUE(answer);
         EXPECT_EQ(answer->size, 1u);
         EXPECT_EQ(buffer[0], protocol::kRelayProbeAnswer);

@@ -48,7 +48,7 @@ class RegionsTest : public ::testing::Test {
         const Bytes registration = host_.registration(hk_.name(), {controller_.public_key});
         ASSERT_TRUE(host.send_to(registration, hk_.as_peer().address));
         std::array<std::uint8_t, 1500> echo;
-        ASSERT_TRUE(host.receive_from(echo, base::monotonic_now() + 20s));
+        ASSERT_TRUE(host.receive_from(echo, base::monotonic_now() + testing::kTimeout));
     }
 
     std::string ask(ByteView question, Duration timeout) const {

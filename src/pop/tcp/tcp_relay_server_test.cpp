@@ -29,7 +29,7 @@ class Reports final : public Reporter {
     /// Waits for this many reports and returns them.
     std::vector<Report> first(std::size_t count) {
         return reports_
-            .wait_until(base::monotonic_now() + 20s,
+            .wait_until(base::monotonic_now() + testing::kTimeout,
                         [&](const auto& reports) {
                             return reports.size() >= count ? std::optional(reports) : std::nullopt;
                         })

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/testing/eventually.h"
 #include "base/testing/loopback.h"
 #include "pop/server/serve.h"
 #include "protocol/frame.h"
@@ -42,7 +43,7 @@ class Peer {
         send(frame.encode().value());
     }
     /// Returns the next datagram, or an empty one if none arrives before the timeout.
-    Bytes receive(Duration timeout = 5s) const {
+    Bytes receive(Duration timeout = kTimeout) const {
         Bytes buffer(2000);
         const auto received = socket_.receive_from(buffer, base::monotonic_now() + timeout);
         buffer.resize(received ? received->size : 0);
