@@ -27,7 +27,7 @@ SimulatedUser::~SimulatedUser() { XCloseDisplay(display_); }
 
 std::optional<Seen> SimulatedUser::look(const std::string& name) {
     app_.send_line(name);
-    const auto line = app_.line_with("seen ");
+    const auto line = app_.line_with("seen ", kUserTimeout);
     if (!line || *line == "seen ") return std::nullopt;
     std::istringstream words(line->substr(5));
     Seen seen;
@@ -155,7 +155,10 @@ bool SimulatedUser::fill(const std::string& name, std::string_view text) {
     return true;
 }
 
-void SimulatedUser::wait(Duration time) { std::this_thread::sleep_for(time); }
+void SimulatedUser::wait(Duration time) {
+    std::this_thread::sleep_for(time);
+    for (int round = 0; round < 2; ++round) look("");  // timers are handled between two rounds
+}
 
 void SimulatedUser::wait_for_window_manager() {
     ::Display* const display = XOpenDisplay(nullptr);
@@ -168,7 +171,7 @@ void SimulatedUser::wait_for_window_manager() {
         XGetWindowProperty(display, DefaultRootWindow(display), check, 0, 1, False, AnyPropertyType, &type,
                            &format, &items, &left, &value);
         XFree(value);
-        wait(20ms);
+        pause();
     }
     XCloseDisplay(display);
 }

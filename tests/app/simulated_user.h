@@ -9,6 +9,9 @@
 
 namespace quillomar::e2e {
 
+/// Timeout for what a user waits for. Much longer than it takes on a busy machine.
+constexpr Duration kUserTimeout = 60s;
+
 /// A control that is visible on the screen.
 struct Seen {
     int x = 0, y = 0, width = 0, height = 0;
@@ -24,15 +27,15 @@ class SimulatedUser {
     ~SimulatedUser();
 
     /// Waits until the control is visible, and returns its position.
-    std::optional<Seen> see(const std::string& name, Duration timeout = 10s);
+    std::optional<Seen> see(const std::string& name, Duration timeout = kUserTimeout);
     /// Returns the names of all visible controls, for failure messages.
     std::string visible_controls();
     /// Returns all texts that the app has shown so far, without duplicates.
     std::vector<std::string> texts();
     /// Returns true if the control shows this text within the time.
-    bool shows_text(const std::string& name, std::string_view text, Duration timeout = 10s);
+    bool shows_text(const std::string& name, std::string_view text, Duration timeout = kUserTimeout);
     /// Clicks the control once it is visible and no longer moves. Returns false if it doesn't become visible.
-    bool click(const std::string& name, Duration timeout = 10s);
+    bool click(const std::string& name, Duration timeout = kUserTimeout);
     bool double_click(const std::string& name);
     void click_at(int x, int y, unsigned button = 1);
     void drag(int from_x, int from_y, int to_x, int to_y);
@@ -44,7 +47,8 @@ class SimulatedUser {
     /// Replaces the field's content.
     bool fill(const std::string& name, std::string_view text);
 
-    static void wait(Duration time);
+    /// Waits for this time, and until the app has handled all events up to then.
+    void wait(Duration time);
     /// Waits until the window manager is ready. An app that starts earlier may never get its window.
     static void wait_for_window_manager();
     /// Saves a screenshot in the folder QUILLOMAR_PICTURES, if it is set.

@@ -61,12 +61,17 @@ class Computer {
         environment_["QUILLOMAR_FILE_CONTROLLERS"] = controller;
         host_.reset();
         start_host();
+        EXPECT_TRUE(can_be_found());
     }
     void start_host() {
         testing::ScopedEnvironment environment;
         environment.set("DISPLAY", desktop_);
         for (const auto& [variable, value] : environment_) environment.set(variable, value);
         host_.emplace(std::vector<std::string>{HOST_PROGRAM, "run", address_, "--real"});
+    }
+    /// Waits until the host is registered at the relay.
+    ::testing::AssertionResult can_be_found() const {
+        return testing::eventually(card, [&] { return host_->transcript().contains("sg: rendezvous_ok"); });
     }
     Program& host() { return *host_; }
     /// Ends the remote session, as the computer's local user can do at any time.
@@ -138,6 +143,7 @@ class UserJourneyTest : public ::testing::Test {
         window_manager_.emplace(std::vector<std::string>{"openbox"});
         SimulatedUser::wait_for_window_manager();
         user_.emplace(APP_PROGRAM);
+        for (const Computer* computer : {&*studio_, &*office_}) EXPECT_TRUE(computer->can_be_found());
     }
 
     void TearDown() override {
@@ -150,6 +156,10 @@ class UserJourneyTest : public ::testing::Test {
         std::istringstream output(user_->app().transcript());
         for (std::string line; std::getline(output, line);)
             if (!line.starts_with("seen ")) std::cerr << line << "\n";
+        for (const auto& entry : std::filesystem::directory_iterator(home_ / "Library/Logs/Quillomar"))
+            std::cerr << base::read_text_file(entry.path(), 1 << 20).value_or("");
+        for (std::optional<Computer>* computer : {&studio_, &office_})
+            std::cerr << (*computer)->host().transcript();
     }
 
     std::string localized(const char* english, const char* traditional) const {
@@ -211,9 +221,11 @@ class UserJourneyTest : public ::testing::Test {
         const auto before = user_->see("rail-home");
         if (!before) return std::nullopt;
         for (int click = 0; click < 2; ++click) user_->click_at(before->x + 300, before->y - kTitleBar);
-        user_->wait(500ms);
-        const auto after = user_->see("rail-home");
-        return after && after->x < before->x ? after : std::nullopt;
+        std::optional<Seen> after;
+        const auto has_moved = [&] { return (after = user_->see("rail-home")) && after->x < before->x; };
+        if (!testing::eventually("the maximized window", has_moved)) return std::nullopt;
+        user_->wait(500ms);  // the window may move once more
+        return user_->see("rail-home");
     }
 
     /// Requests permission for this device, and approves the request with a code as the account's owner.
@@ -236,9 +248,11 @@ class UserJourneyTest : public ::testing::Test {
         ASSERT_TRUE(ada.click(studio_->card)) << ada.visible_controls();
         ada.wait(2s);
         save_screenshot("05-connecting");
-        picture_ = ada.see("remote-video", 35s);
-        ASSERT_TRUE(picture_) << ada.visible_controls() << studio_->host().transcript();
-        ada.wait(1s);
+        ASSERT_TRUE(ada.shows_text("session-link-strip", localized("Connected", "已連線")))
+            << ada.visible_controls();
+        ada.wait(1s);  // until the window fills the screen
+        picture_ = ada.see("remote-video");
+        ASSERT_TRUE(picture_) << ada.visible_controls();
         save_screenshot("06-picture");
         ada.type("Hello, studio!");
         EXPECT_EQ(studio_->window().typed(14), "Hello, studio!");
@@ -247,7 +261,7 @@ class UserJourneyTest : public ::testing::Test {
     /// Opens the toolbar first if necessary, because it hides when the pointer has left it.
     ::testing::AssertionResult press_in_toolbar(const std::string& name) {
         return testing::eventually(name, [&] {
-            return user_->click(name, 0s) || (user_->click("toolbar-show", 0s) && user_->click(name, 1s));
+            return user_->click(name, 0s) || (user_->click("toolbar-show", 0s) && user_->click(name, 2s));
         });
     }
 
@@ -331,7 +345,7 @@ TEST_F(UserJourneyTest, ControlsTwoComputers) {
     ada.wait(1s);
     save_screenshot("07-quality");
     ASSERT_TRUE(ada.click("stream-hide")) << ada.visible_controls();
-    EXPECT_TRUE(studio_->host().line_with("Vp8", 20s));
+    EXPECT_TRUE(studio_->host().line_with("Vp8", kUserTimeout));
     EXPECT_TRUE(ada.shows_text("session-link-strip", "Connected"));
 
     // Copy and paste in both directions.
@@ -349,11 +363,11 @@ TEST_F(UserJourneyTest, ControlsTwoComputers) {
     save_screenshot("07-toolbar");
     ASSERT_TRUE(press_in_toolbar("toolbar-fullscreen")) << ada.visible_controls();
     ASSERT_TRUE(ada.click("sessions-home")) << ada.visible_controls();
-    EXPECT_TRUE(office_->host().line_with("applied newer snapshot", 20s))
+    EXPECT_TRUE(office_->host().line_with("applied newer snapshot", kUserTimeout))
         << "the host requests updates every ten seconds";
     ASSERT_TRUE(ada.fill("home-target", account_->access_id(office_->host_id))) << ada.visible_controls();
     ada.press("Return");
-    ASSERT_TRUE(ada.shows_text("session-link-strip", "Office", 30s)) << ada.visible_controls();
+    ASSERT_TRUE(ada.shows_text("session-link-strip", "Connected · Office")) << ada.visible_controls();
     ada.wait(1s);
     save_screenshot("08-two-sessions");
     ada.type("Hello, office!");
@@ -361,22 +375,21 @@ TEST_F(UserJourneyTest, ControlsTwoComputers) {
 
     // The connection is lost, and restored in the same tab.
     office_->host().kill();
-    EXPECT_TRUE(ada.shows_text("session-link-strip", "Reconnecting", 30s)) << ada.visible_controls();
+    EXPECT_TRUE(ada.shows_text("session-link-strip", "Reconnecting")) << ada.visible_controls();
     save_screenshot("09-link-lost");
     office_->start_host();
-    EXPECT_TRUE(ada.shows_text("session-link-strip", "Connected", 60s)) << ada.visible_controls();
+    EXPECT_TRUE(ada.shows_text("session-link-strip", "Connected")) << ada.visible_controls();
     save_screenshot("10-link-found");
     office_->restart_desktop();
-    EXPECT_TRUE(ada.shows_text("session-link-strip", "Connected", 30s)) << ada.visible_controls();
-    EXPECT_TRUE(office_->host().line_with("the X server is gone", 1s));
+    EXPECT_TRUE(ada.shows_text("session-link-strip", "Connected")) << ada.visible_controls();
+    EXPECT_TRUE(office_->host().line_with("the X server is gone"));
 
     ASSERT_TRUE(press_in_toolbar("toolbar-fullscreen")) << ada.visible_controls();
     ada.wait(1s);
     save_screenshot("11-tabs");
     ASSERT_TRUE(ada.click("sessions-home")) << ada.visible_controls();
-    ada.wait(500ms);
-    EXPECT_EQ(ada.see("rail-home").value_or(Seen{}).y, maximized->y)
-        << "the window is maximized again after full screen";
+    EXPECT_TRUE(testing::eventually("the window is maximized again after full screen",
+                                    [&] { return ada.see("rail-home").value_or(Seen{}).y == maximized->y; }));
     ASSERT_NO_FATAL_FAILURE(sign_out());
     save_screenshot("12-signed-out");
 }
@@ -394,7 +407,7 @@ TEST_F(UserJourneyTest, NextUserCantControlComputersOfThePreviousUser) {
     ASSERT_NO_FATAL_FAILURE(enter_login(kBob));
     ASSERT_TRUE(user.fill("home-target", studio_->host_id)) << user.visible_controls();
     user.press("Return");
-    ASSERT_TRUE(user.see("dialog-primary", 35s)) << user.visible_controls() << studio_->host().transcript();
+    ASSERT_TRUE(user.see("dialog-primary")) << user.visible_controls() << studio_->host().transcript();
     user.wait(1s);
     save_screenshot("40-refused");
     EXPECT_FALSE(user.see("remote-video", 0s));
@@ -403,8 +416,7 @@ TEST_F(UserJourneyTest, NextUserCantControlComputersOfThePreviousUser) {
 
     ASSERT_NO_FATAL_FAILURE(enter_login(kAda));
     ASSERT_TRUE(user.click(studio_->card)) << user.visible_controls();
-    EXPECT_TRUE(user.see("remote-video", 35s))
-        << "Ada's permission is still valid" << user.visible_controls();
+    EXPECT_TRUE(user.see("remote-video")) << "Ada's permission is still valid" << user.visible_controls();
 }
 
 TEST_F(UserJourneyTest, TypedTextNeverReachesAnotherComputer) {
@@ -422,18 +434,18 @@ TEST_F(UserJourneyTest, TypedTextNeverReachesAnotherComputer) {
     ada.press("Return");
     ASSERT_TRUE(ada.click("sessions-home")) << ada.visible_controls();
     ASSERT_TRUE(ada.click(office_->card)) << ada.visible_controls();
-    ASSERT_TRUE(ada.shows_text("session-link-strip", "Office", 35s)) << ada.visible_controls();
+    ASSERT_TRUE(ada.shows_text("session-link-strip", "Connected · Office")) << ada.visible_controls();
     ada.wait(1s);
     ada.type("Hello, office!");
     EXPECT_EQ(office_->window().typed(14), "Hello, office!");
 
     // A router restarts, and the session continues.
     network_->set_connected(false);
-    EXPECT_TRUE(ada.shows_text("session-link-strip", "econnecting", 30s)) << ada.visible_controls();
+    EXPECT_TRUE(ada.shows_text("session-link-strip", "econnecting")) << ada.visible_controls();
     ada.wait(20s);
     EXPECT_TRUE(ada.shows_text("session-link-strip", "econnecting", 0s)) << ada.visible_controls();
     network_->set_connected(true);
-    EXPECT_TRUE(ada.shows_text("session-link-strip", "Connected", 40s)) << ada.visible_controls();
+    EXPECT_TRUE(ada.shows_text("session-link-strip", "Connected")) << ada.visible_controls();
 
     // The remote user ends the session while Ada is typing a password. In the meantime, the screen has become
     // smaller.
@@ -441,15 +453,17 @@ TEST_F(UserJourneyTest, TypedTextNeverReachesAnotherComputer) {
     platform::XDisplayModes modes;
     const std::uint32_t screen = screens.displays()->front().number;
     EXPECT_TRUE(modes.set(screen, {.width = 1024, .height = 700, .pixel_width = 1024, .pixel_height = 700}));
+    auto typing = base::Thread::start("typing", [&](const std::stop_token& stop) {
+                      while (!stop.stop_requested()) {
+                          ada.type("secret1");
+                          for (const char* const key : {"Tab", "space", "Tab", "Return"}) ada.press(key);
+                      }
+                  }).value();
     office_->end_session();
-    const auto type_on = [&] {
-        ada.type("secret1");
-        for (const char* const key : {"Tab", "space", "Tab", "Return"}) ada.press(key);
-    };
-    const Instant end = base::monotonic_now() + 30s;
-    while (!ada.see("ended-session-title", 0s) && base::monotonic_now() < end) type_on();
-    for (int more = 0; more < 3; ++more) type_on();
     EXPECT_TRUE(ada.shows_text("ended-session-title", "Office")) << ada.visible_controls();
+    ada.wait(2s);  // she types on
+    typing.request_stop();
+    typing.join();
     EXPECT_TRUE(
         ada.shows_text("ended-session-reason", "The person at the remote computer has ended the session"));
     save_screenshot("31-session-ended");
@@ -461,7 +475,7 @@ TEST_F(UserJourneyTest, TypedTextNeverReachesAnotherComputer) {
     ada.wait(2s);
     ASSERT_TRUE(ada.click("rail-sessions")) << ada.visible_controls();
     ASSERT_TRUE(ada.shows_text("session-link-strip", "Studio")) << ada.visible_controls();
-    ASSERT_TRUE(ada.shows_text("session-link-strip", "Connected", 30s))
+    ASSERT_TRUE(ada.shows_text("session-link-strip", "Connected"))
         << "a hidden session reconnects only when it is shown";
     ada.wait(1s);
     ada.type("Back!");
@@ -472,9 +486,9 @@ TEST_F(UserJourneyTest, TypedTextNeverReachesAnotherComputer) {
     relay_.reset();
     ASSERT_TRUE(press_in_toolbar("toolbar-disconnect")) << ada.visible_controls();
     ASSERT_TRUE(ada.click(office_->card)) << ada.visible_controls();
-    EXPECT_TRUE(ada.shows_text("notice-text", "Could not reach a Quillomar access server", 40s))
+    EXPECT_TRUE(ada.shows_text("notice-text", "Could not reach a Quillomar access server"))
         << ada.visible_controls();
-    EXPECT_TRUE(ada.shows_text("status-pop", "Not connected", 2s)) << ada.visible_controls();
+    EXPECT_TRUE(ada.shows_text("status-pop", "Not connected")) << ada.visible_controls();
     save_screenshot("32-no-relay");
 }
 
@@ -484,13 +498,13 @@ TEST_P(FirstRunTest, AllowsControlOfTheirOwnComputer) {
     // The account service fails, and the home page shows it.
     account_->override_answer("POST /api/me/hosts*", testing::HttpServer::Answer{.status = 503});
     ASSERT_TRUE(ada.click("home-allow-remote-control")) << ada.visible_controls();
-    ASSERT_TRUE(ada.shows_text("home-notice", localized("Could not add this computer", "無法新增本機"), 30s))
+    ASSERT_TRUE(ada.shows_text("home-notice", localized("Could not add this computer", "無法新增本機")))
         << ada.visible_controls();
     save_screenshot("20-not-added");
     account_->override_answer("POST /api/me/hosts*", std::nullopt);
     ASSERT_TRUE(ada.click("home-refresh")) << ada.visible_controls();
     // The account accepts a new host only with a code.
-    ASSERT_TRUE(ada.see("host-registration-totp", 30s)) << ada.visible_controls();
+    ASSERT_TRUE(ada.see("host-registration-totp")) << ada.visible_controls();
     ada.type(account_->code(kAda));
     save_screenshot("20-code");
     ada.press("Return");
