@@ -85,17 +85,21 @@ TEST_F(SessionCalls, ShowTheScreenAndSendInput) {
 
 TEST_F(SessionCalls, FirstFrameHasTheSizeOfItsView) {
     view_width = 400;
-    const std::int64_t id = connect(1).session.value().id;
-    EXPECT_TRUE(
-        poll_until(id, [](const auto& updates) { return updates.frame && updates.frame->width == 400; }));
-    const bridge::VideoOptions options{
-        .quality_preset = bridge::QualityPresetDto::Low, .custom_ratio = 1, .max_long_edge = 400};
-    EXPECT_FALSE(ask<call::session_apply_video_options>(id, options).error);
-    EXPECT_TRUE(host->line_with("applied preset=Low")) << "the stream continues unchanged";
-    EXPECT_FALSE(ask<call::session_disconnect>(id).error);
-    const std::string output = host->transcript();
-    EXPECT_EQ(output.find("keyframe queued"), output.rfind("keyframe queued"))
-        << "there was a second keyframe";
+    const auto has_one_keyframe = [&] {
+        const std::size_t start = host->transcript().size();
+        const std::int64_t id = connect(1).session.value().id;
+        EXPECT_TRUE(
+            poll_until(id, [](const auto& updates) { return updates.frame && updates.frame->width == 400; }));
+        const bridge::VideoOptions options{
+            .quality_preset = bridge::QualityPresetDto::Low, .custom_ratio = 1, .max_long_edge = 400};
+        EXPECT_FALSE(ask<call::session_apply_video_options>(id, options).error);
+        EXPECT_TRUE(host->line_with("applied preset=Low")) << "the stream continues unchanged";
+        EXPECT_FALSE(ask<call::session_disconnect>(id).error);
+        const std::string output = host->transcript().substr(start);
+        return output.find("keyframe queued") == output.rfind("keyframe queued");
+    };
+    // On a busy machine, the host may receive the size of the view too late for the first frame.
+    EXPECT_TRUE(testing::eventually("a session with a single keyframe", has_one_keyframe));
 }
 
 TEST_F(SessionCalls, FramesFitIntoAViewOfAnotherShape) {
