@@ -18,7 +18,7 @@ namespace quillomar::app {
 namespace {
 
 constexpr std::chrono::milliseconds kGeometryDelay{500};
-constexpr std::chrono::seconds kFullScreenDelay{1};
+constexpr std::chrono::seconds kFullScreenDelay{3};  // a busy window manager needs over a second
 
 std::vector<QRect> available_screens() {
     std::vector<QRect> screens;
