@@ -107,6 +107,10 @@ TEST_F(ClipboardSyncTest, ResendsUnconfirmedTextInANewSession) {
     EXPECT_THAT(sent(), ElementsAre("while the link is down"));
 
     library.answer<Send>({});
+    const auto polls = [&] { return library.calls<call::session_receive_video_frame>(); };
+    ASSERT_TRUE(wait_until([&] { return !polls().empty() && std::get<0>(polls().back()) == 9; }));
+    for (std::size_t earlier = 1; earlier < polls().size(); ++earlier)
+        library.answer<call::session_receive_video_frame>({});  // polls of the previous sessions
     library.answer<call::session_receive_video_frame>({.clipboard_text = "from there"});
     EXPECT_TRUE(wait_until([&] { return clipboard.text() == "from there"; }));
     session.set_session(10);
