@@ -52,6 +52,7 @@ struct Pull : QueuedPull {
 };
 
 TEST(HostileHost, CantHarmTheController) {
+    const std::vector films = {record_video(VideoCodec::Vp9), record_video(VideoCodec::Vp8)};
     testing::LiveHost host;
     HostileMessages messages;
     auto session = Session::start(host.connection()).value();
@@ -66,7 +67,6 @@ TEST(HostileHost, CantHarmTheController) {
     const testing::TemporaryFolder folder;
     const auto pull = std::make_shared<Pull>();
     int pulls = 0;
-    const std::vector films = {record_video(VideoCodec::Vp9), record_video(VideoCodec::Vp8)};
     Packer vp9(VideoCodec::Vp9), vp8(VideoCodec::Vp8, 1000);
     for (int round = 0; round < 300; ++round) {
         for (int i = 0; i < 20; ++i) host.send(messages.next());
