@@ -57,8 +57,10 @@ class AdmissionTest : public ::testing::Test {
     }
     protocol::RegStatus next_status() const {
         while (true) {  // skips the relay's report of the host's address
-            const auto status = protocol::parse_regstatus_v1(at_host_->receive_frame().payload);
-            if (status) return *status;
+            const Bytes answer = at_host_->receive();
+            if (answer.empty()) throw std::runtime_error("the relay doesn't answer");
+            const auto frame = protocol::Frame::decode(answer).value_or(protocol::Frame());
+            if (const auto status = protocol::parse_regstatus_v1(frame.payload)) return *status;
         }
     }
     /// Opens a TCP connection that announces these documents.
@@ -141,8 +143,11 @@ TEST_F(AdmissionTest, FailingTrustReaderChangesNothing) {
         for (const auto& fault : faults) {
             reader_.misbehave(fault);
             const std::size_t before = reader_.requests();
-            enter(&material);
-            while (reader_.requests() < before + 2) base::sleep_until(base::monotonic_now() + 1ms, {});
+            const auto was_asked = [&] { return reader_.requests() >= before + 2; };
+            EXPECT_TRUE(testing::eventually("two requests", [&] {
+                enter(&material);  // again if the relay's timeout was too short for a busy machine
+                return testing::eventually("", was_asked, 500ms);
+            }));
         }
     };
     ask_in_vain();
