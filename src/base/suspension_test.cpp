@@ -7,22 +7,26 @@
 
 #include <thread>
 
+#include "base/testing/eventually.h"
+
 namespace quillomar::base {
 namespace {
 
 /// A stopped process continues its other waits afterwards, like one on a suspended computer.
 TEST(Suspension, CountsTowardsTheSleepingTime) {
-    const pid_t sleeper = ::fork();
-    if (sleeper == 0) ::_exit(sleep_including_suspend(1s) ? 0 : 1);
-    std::this_thread::sleep_for(50ms);  // the process waits by then
-    ::kill(sleeper, SIGSTOP);
-    std::this_thread::sleep_for(1s);
-    ::kill(sleeper, SIGCONT);
-    const Instant woken = monotonic_now();
-    int status = -1;
-    ::waitpid(sleeper, &status, 0);
-    EXPECT_EQ(status, 0);
-    EXPECT_LT(monotonic_now() - woken, 700ms);
+    EXPECT_TRUE(testing::eventually("the end of the wait, immediately after the computer woke up", [] {
+        const pid_t sleeper = ::fork();
+        if (sleeper == 0) ::_exit(sleep_including_suspend(1s) ? 0 : 1);
+        std::this_thread::sleep_for(50ms);  // the process waits by then
+        ::kill(sleeper, SIGSTOP);
+        std::this_thread::sleep_for(1s);
+        ::kill(sleeper, SIGCONT);
+        const Instant woken = monotonic_now();
+        int status = -1;
+        ::waitpid(sleeper, &status, 0);
+        EXPECT_EQ(status, 0);
+        return monotonic_now() - woken < 700ms;
+    }));
 }
 
 TEST(Suspension, EndsWhenAStopIsRequested) {

@@ -86,12 +86,12 @@ TEST_F(FilesTest, FolderArrivesWithItsContents) {
     }
     EXPECT_EQ(files, 101U);
 
-    const Instant start = base::monotonic_now();
-    EXPECT_EQ(controller.execute("fetch link " + here.path().string()),
-              "failed: link: protocol: path_denied");
-    EXPECT_EQ(controller.execute("fetch pipe " + here.path().string()),
-              "failed: pipe: protocol: file transfer aborted by host");
-    EXPECT_LT(base::monotonic_now() - start, 5s);
+    EXPECT_TRUE(testing::takes_less_than(5s, [&] {
+        EXPECT_EQ(controller.execute("fetch link " + here.path().string()),
+                  "failed: link: protocol: path_denied");
+        EXPECT_EQ(controller.execute("fetch pipe " + here.path().string()),
+                  "failed: pipe: protocol: file transfer aborted by host");
+    }));
 }
 
 TEST_F(FilesTest, InterruptedFileContinuesInTheNextSession) {

@@ -52,16 +52,15 @@ TEST(AudioPlayback, HasLowLatency) {
             if (!samples.empty() && (std::ranges::max(samples) > 0.2F) == loud) return;
         }
     };
-    Duration shortest = 1h;
-    for (int i = 0; i < 5; ++i) {
+    EXPECT_TRUE(testing::eventually("audio that doesn't lag behind the video", [&] {
         wait_until_loud(false);
         const Instant start = base::monotonic_now();
         tone = true;
         wait_until_loud(true);
-        shortest = std::min(shortest, base::monotonic_now() - start);
+        const Duration latency = base::monotonic_now() - start;
         tone = false;
-    }
-    EXPECT_LT(shortest, 90ms) << "audio must not lag behind the video";
+        return latency < 90ms;
+    }));
 }
 
 }  // namespace

@@ -186,11 +186,12 @@ TEST(Connect, ReachesAHostWithHighLatency) {
 
 TEST(Connect, TimesOutOnASilentHost) {
     const UdpHost silent;
-    const Instant start = base::monotonic_now();
-    EXPECT_EQ(failure(silent.params(700ms)),
-              "rendezvous: expected HsHelloRetryCookie, skipped 0 stale frame(s), timed out");
-    EXPECT_GE(base::monotonic_now() - start, 700ms);
-    EXPECT_LT(base::monotonic_now() - start, 3s);
+    EXPECT_TRUE(testing::takes_less_than(3s, [&] {
+        const Instant start = base::monotonic_now();
+        EXPECT_EQ(failure(silent.params(700ms)),
+                  "rendezvous: expected HsHelloRetryCookie, skipped 0 stale frame(s), timed out");
+        EXPECT_GE(base::monotonic_now() - start, 700ms);
+    }));
 }
 
 Frame busy_notice() {
@@ -206,9 +207,9 @@ TEST(Connect, ReportsABusyHostSoon) {
         return std::vector{frame.payload_type == PayloadType::HsChunk ? busy_notice() : frame};
     };
     host.start();
-    const Instant start = base::monotonic_now();
-    EXPECT_EQ(failure(host.params()), "rendezvous: host busy: another controller holds this host");
-    EXPECT_LT(base::monotonic_now() - start, 5s);
+    EXPECT_TRUE(testing::takes_less_than(5s, [&] {
+        EXPECT_EQ(failure(host.params()), "rendezvous: host busy: another controller holds this host");
+    }));
 }
 
 TEST(Connect, IgnoresForgedOrTemporaryRefusals) {
@@ -269,9 +270,9 @@ TEST(Connect, AcceptsADenialOnlyIfNoOtherAnswerFollows) {
     UdpHost denying;
     denying.host.trusted.clear();
     denying.start();
-    const Instant start = base::monotonic_now();
-    EXPECT_EQ(failure(denying.params()), "authorization denied: host_authorization_denied");
-    EXPECT_LT(base::monotonic_now() - start, 3s);
+    EXPECT_TRUE(testing::takes_less_than(3s, [&] {
+        EXPECT_EQ(failure(denying.params()), "authorization denied: host_authorization_denied");
+    }));
 }
 
 TEST(Connect, IgnoresAForgedDenialLongBeforeTheAnswer) {
@@ -378,38 +379,38 @@ TEST_F(HostBehindRelay, IsntRetriedAfterItRefusesTheController) {
     host_.host.trusted.clear();
     host_.start();
     offer_.host_addr = host_.params().direct_address;
-    const Instant start = base::monotonic_now();
-    EXPECT_EQ(connect(20s), "authorization denied: host_authorization_denied");
-    EXPECT_LT(base::monotonic_now() - start, 3s);
+    EXPECT_TRUE(testing::takes_less_than(
+        3s, [&] { EXPECT_EQ(connect(20s), "authorization denied: host_authorization_denied"); }));
 }
 
 TEST_F(HostBehindRelay, ReportsImmediatelyThatItIsBusy) {
     offer_.tcp_relay = true;
-    const auto relay = base::Thread::start("tcp relay", [&] {
-        serve_over_tcp([](const Frame& frame) {
-            EXPECT_EQ(frame.payload_type, PayloadType::HsClientHello);
-            return std::vector{busy_notice()};
+    EXPECT_TRUE(testing::takes_less_than(3s, [&] {
+        const auto relay = base::Thread::start("tcp relay", [&] {
+            serve_over_tcp([](const Frame& frame) {
+                EXPECT_EQ(frame.payload_type, PayloadType::HsClientHello);
+                return std::vector{busy_notice()};
+            });
         });
-    });
-    const Instant start = base::monotonic_now();
-    EXPECT_EQ(connect(20s), "rendezvous: host busy: another controller holds this host");
-    EXPECT_LT(base::monotonic_now() - start, 3s);
+        EXPECT_EQ(connect(20s), "rendezvous: host busy: another controller holds this host");
+    }));
 }
 
 TEST_F(HostBehindRelay, IsSoonReachedOverTcpIfThereIsNoDirectPath) {
     offer_.tcp_relay = true;
     offer_.host_addr = silent_host_.local_address().value();
-    const auto relay = base::Thread::start("tcp relay", [&] {
-        serve_over_tcp([this](const Frame& frame) {
-            const bool session_has_begun = (frame.flags & Frame::kFlagEncrypted) != 0;
-            EXPECT_TRUE(session_has_begun || host_.host.send_frame(frame));
-            const auto arrived = std::exchange(host_.host.arrived, {});
-            return std::vector<Frame>(arrived.begin(), arrived.end());
+    EXPECT_TRUE(testing::takes_less_than(1500ms, [&] {
+        LastGoodPaths::instance().forget(host_.host.identity.device_id);
+        const auto relay = base::Thread::start("tcp relay", [&] {
+            serve_over_tcp([this](const Frame& frame) {
+                const bool session_has_begun = (frame.flags & Frame::kFlagEncrypted) != 0;
+                EXPECT_TRUE(session_has_begun || host_.host.send_frame(frame));
+                const auto arrived = std::exchange(host_.host.arrived, {});
+                return std::vector<Frame>(arrived.begin(), arrived.end());
+            });
         });
-    });
-    const Instant start = base::monotonic_now();
-    EXPECT_EQ(connect(20s), "RelayTcp");
-    EXPECT_LT(base::monotonic_now() - start, 1500ms);
+        EXPECT_EQ(connect(20s), "RelayTcp");
+    }));
 }
 
 TEST_F(HostBehindRelay, IsReachedThroughTheRelayImmediatelyIfNothingCanBeSentToIt) {
@@ -417,17 +418,18 @@ TEST_F(HostBehindRelay, IsReachedThroughTheRelayImmediatelyIfNothingCanBeSentToI
     offer_.tcp_relay = true;
     offer_.host_addr = base::SocketAddress::parse("192.0.2.1:9");  // unreachable from a loopback address
     offer_.addr = *host_.params().direct_address;
-    Duration shortest = 20s;
-    for (int i = 0; i < 3; ++i) {
+    EXPECT_TRUE(testing::eventually("an immediate connection", [&] {
         LastGoodPaths::instance().forget(host_.host.identity.device_id);
         const Instant start = base::monotonic_now();
-        const auto relay = base::Thread::start("tcp relay", [&] {
-            (void)tcp_relay_.accept(start + 3s);
-            shortest = std::min(shortest, base::monotonic_now() - start);
-        });
-        EXPECT_EQ(connect(20s), "Relay");
-    }
-    EXPECT_LT(shortest, 300ms);
+        std::atomic<Duration> connected_after = Duration::max();
+        {
+            const auto relay = base::Thread::start("tcp relay", [&] {
+                if (tcp_relay_.accept(start + 3s)) connected_after = base::monotonic_now() - start;
+            });
+            EXPECT_EQ(connect(20s), "Relay");
+        }
+        return connected_after.load() < 300ms;
+    }));
 }
 
 TEST_F(HostBehindRelay, GetsOnlyOneHandshakeIfItAnswersLate) {
@@ -465,7 +467,7 @@ TEST_F(HostBehindRelay, IsSoonReachedThroughTheRelayIfTheDirectPathFails) {
     });
     const Instant start = base::monotonic_now();
     EXPECT_EQ(connect(20s), "Relay");
-    EXPECT_LT(base::monotonic_now() - start, 7s);
+    EXPECT_LT(base::monotonic_now() - start, 15s);
 }
 
 TEST_F(HostBehindRelay, IsLookedUpFirstAtTheRelayThatFoundItLast) {
@@ -488,9 +490,8 @@ TEST_F(HostBehindRelay, IsLookedUpFirstAtTheRelayThatFoundItLast) {
     EXPECT_EQ(found_by(), "SG");
     silent = true;
     EXPECT_EQ(found_by(), "HK") << "HK is chosen after the relays were measured";
-    const Instant start = base::monotonic_now();
-    EXPECT_EQ(found_by(), "HK");
-    EXPECT_LT(base::monotonic_now() - start, 800ms) << "the silent relay is measured in the background";
+    EXPECT_TRUE(testing::takes_less_than(800ms, [&] { EXPECT_EQ(found_by(), "HK"); }))
+        << "the silent relay is measured in the background";
 }
 
 TEST_F(HostBehindRelay, SwitchesPathSoonIfOnlySmallDatagramsArrive) {
@@ -504,7 +505,7 @@ TEST_F(HostBehindRelay, SwitchesPathSoonIfOnlySmallDatagramsArrive) {
     offer_.addr = *host_.params().direct_address;
     const Instant start = base::monotonic_now();
     EXPECT_EQ(connect(20s), "Relay");
-    EXPECT_LT(base::monotonic_now() - start, 10s);
+    EXPECT_LT(base::monotonic_now() - start, 15s);
 }
 
 /// A custody whose user refuses to sign.

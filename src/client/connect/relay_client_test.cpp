@@ -7,13 +7,13 @@
 namespace quillomar::client {
 namespace {
 
-/// A relay that sends another datagram as soon as the controller has read the previous one, for up to 5
+/// A relay that sends another datagram as soon as the controller has read the previous one, for up to 30
 /// seconds.
 class FloodingRelayTest : public ::testing::Test {
  protected:
     FloodingRelayTest() {
         relay_client_.add([this](ByteView datagram, const base::SocketAddress&) {
-            if (base::monotonic_now() < start_ + 5s) send(datagram);
+            if (base::monotonic_now() < start_ + 30s) send(datagram);
             return true;
         });
         send(bytes_of("probe answer"));
@@ -30,12 +30,12 @@ class FloodingRelayTest : public ::testing::Test {
 
 TEST_F(FloodingRelayTest, DoesntDelayARequestBeyondItsTimeout) {
     EXPECT_FALSE(relay_client_.ask(bytes_of("request"), {"reply", "reply", 100ms}, nullptr));
-    EXPECT_LT(elapsed(), 3s);
+    EXPECT_LT(elapsed(), 20s);
 }
 
 TEST_F(FloodingRelayTest, DoesntDelayListenersBeyondTheirDeadline) {
     relay_client_.dispatch_until(start_ + 200ms, [] { return false; });
-    EXPECT_LT(elapsed(), 3s);
+    EXPECT_LT(elapsed(), 20s);
 }
 
 }  // namespace

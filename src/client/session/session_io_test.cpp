@@ -127,17 +127,12 @@ TEST_F(SessionIo, RequestsAKeyframeIfAudioArrivesButNoVideo) {
 TEST_F(SessionIo, DeliversAFrameAsSoonAsItIsDecoded) {
     start();
     std::this_thread::sleep_for(30ms);
-    Duration best = Duration::max();
-    for (int i = 0; i < 5; ++i) {
-        const Instant sent = base::monotonic_now();
+    EXPECT_TRUE(testing::takes_less_than(10ms, [&] {
         results->try_send(decode_result::Picture{});
-        const bool there = state->video.newest_frame.wait_until(sent + testing::kTimeout, [](auto& newest) {
-            return std::exchange(newest, std::nullopt).has_value();
-        });
-        ASSERT_TRUE(there);
-        best = std::min<Duration>(best, base::monotonic_now() - sent);
-    }
-    EXPECT_LT(best, 10ms);
+        EXPECT_TRUE(state->video.newest_frame.wait_until(
+            base::monotonic_now() + testing::kTimeout,
+            [](auto& newest) { return std::exchange(newest, std::nullopt).has_value(); }));
+    }));
 }
 
 TEST_F(SessionIo, FailsToStartWithoutFreeDescriptors) {

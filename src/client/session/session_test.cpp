@@ -190,13 +190,24 @@ TEST_F(LiveSession, RepeatsInputUntilTheHostAcknowledgesIt) {
                         pointer(PointerAction::ButtonDown), key(4, KeyEventAction::Up)}) {
         ASSERT_EQ(send(session_command::Input{event}), "ok");
     }
-    EXPECT_EQ(receive_event(), 1u);
-    EXPECT_EQ(receive_event(), 1'700'000'000'000u);
-    EXPECT_EQ(receive_event(), 2u);
-    EXPECT_EQ(receive_event(), 3u);
+    constexpr std::uint64_t kMove = 1'700'000'000'000;
+    std::vector<std::optional<std::uint64_t>> events;
+    while (events.size() < 4) {
+        const auto event = receive_event();
+        ASSERT_TRUE(event);
+        if (std::ranges::count(events, event) == 0)
+            events.push_back(event);  // the first ones may be repeated already
+    }
+    EXPECT_THAT(events, ::testing::ElementsAre(1u, kMove, 2u, 3u));
     acknowledge(1);
-    EXPECT_EQ(receive_event(), 2u);
-    EXPECT_EQ(receive_event(), 3u);
+    for (const std::uint64_t repeated : {2, 3}) {
+        std::optional<std::uint64_t> event;
+        do {
+            event = receive_event();
+            ASSERT_TRUE(event);
+            EXPECT_NE(event, kMove);
+        } while (event != repeated);
+    }
     acknowledge(3);
     int in_flight = 0;
     while (receive_event(500ms)) ASSERT_LT(++in_flight, 5);
@@ -241,9 +252,9 @@ TEST_F(LiveSession, InputTimeoutStartsFromTheMeasuredRoundTrip) {
     echo_ping();
     accept_display();
     ASSERT_TRUE(started.get());
+    const Instant first = base::monotonic_now();
     ASSERT_EQ(send(session_command::Input{key(4, KeyEventAction::Down)}), "ok");
     ASSERT_TRUE(receive_event());
-    const Instant first = base::monotonic_now();
     ASSERT_TRUE(receive_event());
     EXPECT_GT(base::monotonic_now() - first, 700ms) << "the first event may still be in flight";
 }

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <mutex>
 
+#include "base/testing/eventually.h"
 #include "host/desktop/desktop_backend.h"
 
 namespace quillomar::host {
@@ -74,11 +75,10 @@ TEST_F(DesktopSoundTest, StartsAsSoonAsASoundServerRuns) {
 
 TEST_F(DesktopSoundTest, HangingServerDoesntBlockCallers) {
     std::unique_lock hangs(sound->answers);
-    const Instant start = base::monotonic_now();
-    auto stream = backend.start_audio({}, {}).value();
-    EXPECT_TRUE(platform::is_timeout(stream->next_chunk().error()));
-    stream.reset();
-    EXPECT_LT(base::monotonic_now() - start, 2s);
+    EXPECT_TRUE(testing::takes_less_than(2s, [&] {
+        const auto stream = backend.start_audio({}, {}).value();
+        EXPECT_TRUE(platform::is_timeout(stream->next_chunk().error()));
+    }));
     hangs.unlock();
 }
 

@@ -31,7 +31,7 @@ Bytes unknown_frame() {
 
 std::string text(const HostTransportError& error) { return base::debug(error); }
 
-struct Udp : testing::Test {
+struct Udp : ::testing::Test {
     HostSocket listener = HostSocket::bind(kLoopback).value();
     HostSocket peer = HostSocket::bind(kLoopback).value();
 

@@ -27,7 +27,7 @@ PacketBatch batch(std::size_t packets, std::size_t packet_size = Frame::kMaxLen)
     return batch;
 }
 
-struct VideoPacing : testing::Test {
+struct VideoPacing : ::testing::Test {
     HostSocket host = HostSocket::bind(kLoopback).value();
     HostSocket controller = HostSocket::bind(kLoopback).value();
     std::unique_ptr<VideoPacer> pacer = spawn_video_pacer(host).value();
