@@ -243,6 +243,8 @@ TEST_F(LiveSession, SendsALongTextWholeAndInOrder) {
         received.insert(event.event_id);
         while (received.contains(missing)) ++missing;
         acknowledge(missing - 1);
+        // The session would end after ten seconds without other messages.
+        if (received.size() % 100 == 0) host.send(PayloadType::ControlPing, Bytes(8));
     }
 }
 
