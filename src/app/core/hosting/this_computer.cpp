@@ -58,9 +58,12 @@ QFuture<void> ThisComputer::refresh() {
 }
 
 QFuture<void> ThisComputer::refresh_service() {
+    if (busy_) co_return;
+    const int last_action = actions_;
     const auto service = co_await helper_.read_helper_service_status();
     const auto controllers = read_authorized_controllers();
-    if (busy_ || !service || (service_ == *service && authorized_controllers_ == controllers)) co_return;
+    if (last_action != actions_) co_return;  // an action may have changed the state in the meantime
+    if (!service || (service_ == *service && authorized_controllers_ == controllers)) co_return;
     service_ = *service;
     authorized_controllers_ = controllers;
     Q_EMIT changed();
@@ -148,6 +151,7 @@ void ThisComputer::registration_changed() {
 template <typename T>
 QFuture<T> ThisComputer::finish(QFuture<T> action) {
     busy_ = true;
+    ++actions_;
     Q_EMIT changed();
     const T result = co_await action;
     co_await refresh();

@@ -93,6 +93,7 @@ class ThisComputer : public QObject {
     std::string hosts_error_;
     bool hosts_loading_ = false;
     bool busy_ = false;
+    int actions_ = 0;  ///< number of user actions so far
     bool registered_ = false;
     SharedWork<void> hosts_request_;
 };
