@@ -215,7 +215,7 @@ TEST(BandwidthEstimator, FirstLargeVideoFrameRevealsASlowNetwork) {
         now += 1s;
     }
     EXPECT_FALSE(estimate.known());
-    estimate.probe_sent(21, sent += 75'000, now, {75'000, now - 10ms});
+    estimate.probe_sent(21, sent + 75'000, now, {75'000, now - 10ms});
     estimate.answered(21, 0, now + 600ms);
     EXPECT_TRUE(estimate.known());
     EXPECT_NEAR(static_cast<double>(estimate.bytes_per_second()), 1000 * kKbps, 100 * kKbps);
