@@ -46,9 +46,9 @@ constexpr Scene kScenes[] = {{"still", Activity::Still},
                              {"scrolling-fast", Activity::FastScrolling},
                              {"video", Activity::Video},
                              {"video-60", Activity::Video, 60}};
-constexpr Scene kPages{"pages", Activity::Pages};  // used by "networks"
+constexpr Scene kPages{"pages", Activity::Pages};  // used by "roads"
 
-/// The measurements of "networks", in this order. Each one starts a new host.
+/// The measurements of "roads", in this order. Each one starts a new host.
 constexpr struct {
     codec::Size display;
     PathBenchmark* print;
@@ -277,14 +277,14 @@ void run(std::span<char*> arguments) {
     environment.set("QUILLOMAR_FILE_ROOT", "shared=" + shared.string());
     const testing::SoundServer hosts_speakers;
     const std::string_view part = arguments.empty() ? "" : arguments[0];
-    if (part == "connect") {
+    if (part == "clicks") {
         const Program player({"/proc/self/exe", "still"});
         std::vector<std::filesystem::path> builds(arguments.begin() + 1, arguments.end());
         builds.push_back(std::filesystem::path(CONTROLLER_PROGRAM).parent_path());
         return print_connect_times(builds);
     }
     const std::string_view only = arguments.size() > 1 ? arguments[1] : "";
-    if (part == "networks") return run_path_benchmarks(shared, key, only);
+    if (part == "roads") return run_path_benchmarks(shared, key, only);
     Program host({HOST_PROGRAM, "run", "127.0.0.1:0", "--real"});
     const std::string line = host.line_with("listening=").value();
     const std::string host_id = value_after("host_id=", line), address = value_after("listening=", line);

@@ -8,7 +8,7 @@
 #include "client/session/session.h"
 #include "codec/size_fitting.h"
 
-/// The measurements of "tools/bench networks": sessions over simulated slow and bad networks.
+/// The measurements of "tools/bench roads": sessions over simulated slow and bad networks.
 namespace quillomar::e2e {
 
 /// A running host with its own display, to which DISPLAY is set.
