@@ -13,7 +13,7 @@ if(NOT QUILLOMAR_ACCOUNT_ORIGIN MATCHES "^(https://[^/]+|http://(localhost|127[.
                       "${QUILLOMAR_ACCOUNT_ORIGIN}")
 endif()
 
-# Otherwise, too, only users would notice it: they couldn't allow others to control their computer.
+# With a malformed key, users couldn't allow others to control their computer.
 string(REPEAT "[0-9a-fA-F]" 64 key)
 if(NOT QUILLOMAR_SNAPSHOT_VERIFICATION_KEYS MATCHES "^(${key}(,${key})*)?$")
   message(FATAL_ERROR "QUILLOMAR_SNAPSHOT_VERIFICATION_KEYS must be keys of 64 hexadecimal digits, separated by commas: "

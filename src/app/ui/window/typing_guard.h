@@ -5,8 +5,6 @@
 
 #include "base/clock.h"
 
-class QInputEvent;
-
 namespace quillomar::app {
 
 /// Keeps typed text away from content that the user hasn't expected. If the window's content changes without
@@ -35,8 +33,8 @@ class TypingGuard : public QObject {
     void note_input();
 
     bool discards_keys_ = false;
-    Instant change_;
-    Instant last_key_;
+    Instant change_;    ///< time of the last unexpected change
+    Instant last_key_;  ///< time when the user pressed or released the last key
     bool handles_input_ = false;
 };
 
