@@ -84,6 +84,19 @@ void Overlay::close_with(const QVariant& value) {
     deleteLater();
 }
 
+Overlay* Overlay::around(QWidget* inside) {
+    for (QWidget* widget = inside; widget; widget = widget->parentWidget())
+        if (auto* const overlay = qobject_cast<Overlay*>(widget)) return overlay;
+    return nullptr;
+}
+
+void Overlay::focus_below(QWidget* shown) {
+    Overlay* lowest = around(shown->window()->focusWidget());
+    if (!lowest || lowest->closing_) return shown->setFocus();
+    while (Overlay* const below = around(lowest->focus_before_)) lowest = below;
+    lowest->focus_before_ = shown;
+}
+
 void Overlay::place() {
     setGeometry(window()->rect());
     panel_->setGeometry(panel_geometry(size()));
@@ -167,8 +180,7 @@ bool move_focus_off_unusable_control() {
 }
 
 void close_overlay(QWidget* inside, const QVariant& value) {
-    for (QWidget* widget = inside; widget; widget = widget->parentWidget())
-        if (auto* const overlay = qobject_cast<Overlay*>(widget)) return overlay->close_with(value);
+    if (Overlay* const overlay = Overlay::around(inside)) overlay->close_with(value);
 }
 
 }  // namespace quillomar::app

@@ -32,6 +32,12 @@ class Overlay : public QWidget {
     QFuture<QVariant> closed() { return closed_.future(); }
     void close_with(const QVariant& value = {});
 
+    /// Returns the dialog or popover that contains the widget, or nullptr.
+    static Overlay* around(QWidget* inside);
+    /// Moves the focus to a widget that has just been shown. If a dialog or popover is open above it, the
+    /// widget only receives the focus when that has been closed.
+    static void focus_below(QWidget* shown);
+
  protected:
     /// The opening animation takes this many milliseconds. The panel grows from the scale `initial_scale` to
     /// its full size.

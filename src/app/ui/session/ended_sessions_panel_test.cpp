@@ -6,7 +6,9 @@
 #include <QLineEdit>
 #include <thread>
 
+#include "app/ui/controls/dialog.h"
 #include "app/ui/controls/label.h"
+#include "app/ui/controls/text_field.h"
 #include "app/ui/session/testing/session_window.h"
 #include "base/clock.h"
 
@@ -128,6 +130,23 @@ TEST_F(EndedSessionsPanelTest, TypingOnAnotherPageDoesntReachANewSession) {
         press_a();
         EXPECT_EQ(sent_keys(), before);
     }
+}
+
+TEST_F(EndedSessionsPanelTest, TypingInADialogDoesntReachANewSession) {
+    test.app.navigator.show(Page::Home);
+    auto* const code = new MacTextField("code", {});
+    show_app_dialog(&test.window, {.title = kWhy, .content = code, .primary = {.label = kWhy}});
+    test.click("code");
+    test.app.sessions.open_session_tab({.session = 3, .label = "Server", .target = "Server"});
+    test.app.navigator.show(Page::Sessions);
+    test.process_pending_events();
+    const std::size_t before = sent_keys();
+    press_a();
+    EXPECT_EQ(sent_keys(), before);
+    EXPECT_EQ(code->text(), "a");
+    test.click("dialog-primary");
+    press_a();
+    EXPECT_GT(sent_keys(), before) << "the session must have the focus after the dialog";
 }
 
 TEST_F(EndedSessionsPanelTest, KeysWorkImmediatelyAfterTheUserHasOpenedAPage) {

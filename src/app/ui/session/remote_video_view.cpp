@@ -6,6 +6,7 @@
 #include <QShowEvent>
 
 #include "app/shell/video_textures.h"
+#include "app/ui/controls/overlay.h"
 #include "app/ui/theme/drawing.h"
 #include "base/parallel_for.h"
 
@@ -80,7 +81,8 @@ bool RemoteVideoView::focusNextPrevChild(bool) { return false; }
 void RemoteVideoView::showEvent(QShowEvent* event) {
     if (event->spontaneous()) return session_.set_away(false);
     session_.set_shown(true);
-    setFocus();
+    // Otherwise the user would type into this session while a dialog of another page is open above it.
+    Overlay::focus_below(this);
 }
 
 void RemoteVideoView::hideEvent(QHideEvent* event) {

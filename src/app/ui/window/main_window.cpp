@@ -49,7 +49,7 @@ MainWindow::MainWindow(App& app) : app_(app) {
         setWindowState(windowState() | Qt::WindowFullScreen);
     });
     connect(&app.sessions, &SessionRegistry::active_session_replaced, this, [this] {
-        if (page_ == Page::Sessions) typing_guard_.content_changed();
+        if (page_ == Page::Sessions) page_changed();
     });
     new UpdateDialog(this, app);
     refresh();
@@ -120,7 +120,13 @@ void MainWindow::show_pages() {
         }
         widget->setVisible(page == open_pages.back());
     }
-    if (is_another) typing_guard_.content_changed();
+    if (is_another) page_changed();
+}
+
+/// Protects the new content from keys that were meant for the previous one. An open dialog or popover keeps
+/// the focus, so its keys aren't discarded.
+void MainWindow::page_changed() {
+    if (!Overlay::around(focusWidget())) typing_guard_.content_changed();
 }
 
 void MainWindow::show_question() {

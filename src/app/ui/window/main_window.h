@@ -46,6 +46,7 @@ class MainWindow : public QWidget {
 
     void refresh();
     void show_pages();
+    void page_changed();
     void show_question();
     void show_notice();
 
