@@ -88,6 +88,26 @@ TEST_F(EndedSessionsPanelTest, IgnoresKeysByTheTimeWhenTheyWereTyped) {
     EXPECT_NE(QApplication::focusWidget(), &test.window);
 }
 
+TEST_F(EndedSessionsPanelTest, IgnoresKeysIfASessionHasEndedWhileAnotherWindowWasActive) {
+    test.click("session-tab-2");
+    test.find("remote-video")->setFocus();
+    const auto activate = [](QWidget& window) {
+        window.show();
+        window.activateWindow();
+        EXPECT_TRUE(wait_until([&] { return window.isActiveWindow(); }));
+    };
+    QWidget other;
+    activate(other);
+    test.typing_guard.reaction = std::chrono::milliseconds(300);
+    test.typing_guard.pause = {};
+    end(2);
+    QTest::qWait(400);
+    activate(test.window);
+    EXPECT_EQ(QApplication::focusWidget(), &test.window);
+    test.press(Qt::Key_Tab);
+    EXPECT_EQ(QApplication::focusWidget(), &test.window) << "the user hasn't had time to see the home page";
+}
+
 TEST_F(EndedSessionsPanelTest, KeysDontReachANewlyOpenedSession) {
     test.click("session-tab-2");
     test.find("remote-video")->setFocus();
@@ -104,9 +124,15 @@ TEST_F(EndedSessionsPanelTest, KeysDontReachANewlyOpenedSession) {
 TEST_F(EndedSessionsPanelTest, TypingInASessionDoesntAnswerAQuestion) {
     test.click("session-tab-2");
     test.app.navigator.ask({.title = kWhy, .text = kWhy, .yes = kWhy});
-    test.process_pending_events();
-    test.press(Qt::Key_Return);
+    QTest::keyClick(test.find("dialog"), Qt::Key_Return);
     EXPECT_NE(test.app.navigator.question(), nullptr);
+}
+
+TEST_F(EndedSessionsPanelTest, TypingInASessionDoesntDownloadAnUpdate) {
+    test.click("session-tab-2");
+    test.app.account.required_update.offer({.required = false});
+    QTest::keyClick(test.find("dialog"), Qt::Key_Escape);
+    EXPECT_TRUE(test.shows("dialog"));
 }
 
 TEST_F(EndedSessionsPanelTest, TypingInASessionDoesntReachTheSignInPage) {
@@ -163,6 +189,19 @@ TEST_F(EndedSessionsPanelTest, KeysWorkImmediatelyAfterTheUserHasOpenedAPage) {
     EXPECT_EQ(test.app.navigator.pages().back(), Page::Settings);
     test.press(Qt::Key_Tab);
     EXPECT_NE(QApplication::focusWidget(), &test.window);
+}
+
+TEST_F(EndedSessionsPanelTest, KeysWorkImmediatelyOnAPageThatTheUserWaitsFor) {
+    test.app.navigator.show(Page::Home);
+    test.click("home-target");
+    test.press(Qt::Key_Return);
+    test.app.navigator.show(Page::TrustCenter);  // not while the app handles the key
+    test.press(Qt::Key_Tab);
+    EXPECT_NE(QApplication::focusWidget(), &test.window);
+
+    test.app.navigator.show(Page::Settings);
+    test.press(Qt::Key_Tab);
+    EXPECT_EQ(QApplication::focusWidget(), &test.window) << "the user doesn't wait after another key";
 }
 
 TEST_F(EndedSessionsPanelTest, OffersToConnectAgainOnceTheComputerAcceptsIt) {

@@ -102,7 +102,7 @@ void MainWindow::refresh() {
 
 void MainWindow::show_pages() {
     const auto& open_pages = app_.navigator.pages();
-    const bool is_another = std::exchange(page_, open_pages.back()) != page_;
+    const Page previous = std::exchange(page_, open_pages.back());
     std::erase_if(pages_, [&](const auto& shown) {
         const auto& [page, widget] = shown;
         if (std::ranges::find(open_pages, page) != open_pages.end()) return false;
@@ -120,22 +120,21 @@ void MainWindow::show_pages() {
         }
         widget->setVisible(page == open_pages.back());
     }
-    if (is_another) page_changed();
+    if (page_ != previous) page_changed();
 }
 
 /// Protects the new content from keys that were meant for the previous one. An open dialog or popover keeps
 /// the focus, so its keys aren't discarded.
 void MainWindow::page_changed() {
     if (!Overlay::around(focusWidget())) typing_guard_.content_changed();
+    typing_guard_.set_in_session(page_ == Page::Sessions);
 }
 
 void MainWindow::show_question() {
     const Question* const question = app_.navigator.question();
     if (question == question_) return;
     question_ = question;
-    if (!question) return;
-    typing_guard_.content_changed();
-    show_question_dialog(this, app_.navigator);
+    if (question) show_question_dialog(this, app_.navigator);
 }
 
 void MainWindow::show_notice() {
@@ -154,8 +153,13 @@ void MainWindow::show_notice() {
 
 /// Completes the layout before the window is painted. A change in a page or dialog reaches the layouts around
 /// it one by one, and controls would be squeezed in the meantime.
+///
+/// If the control with the focus has disappeared while another window was active, takes over the focus.
+/// Otherwise, Qt would move it to the first button, and typed text could press that.
 bool MainWindow::event(QEvent* event) {
     constexpr int kMaxDepth = 10;
+    if (event->type() == QEvent::WindowActivate && (!focusWidget() || !focusWidget()->isVisible()))
+        setFocus();
     if (event->type() == QEvent::UpdateRequest) {
         for (int i = 0; i < kMaxDepth; ++i)
             QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);

@@ -1,11 +1,17 @@
 #include "app/ui/window/typing_guard.h"
 
-#include <QCoreApplication>
-#include <QInputEvent>
+#include <QAbstractButton>
+#include <QApplication>
+#include <QKeyEvent>
+#include <QLineEdit>
+
+#include "app/ui/controls/overlay.h"
 
 namespace quillomar::app {
 namespace {
 
+/// Most connections and requests take less time than this.
+constexpr std::chrono::seconds kMaxWait{10};
 const QEvent::Type kInputHandled = static_cast<QEvent::Type>(QEvent::registerEventType());
 
 /// Returns when the user pressed or released the key. A busy app handles it later.
@@ -21,14 +27,31 @@ Instant time_typed(const QEvent& event) {
     return delay < kMaxDelay ? now - delay : now;
 }
 
+/// Returns true if the key presses a button, submits a field or answers a dialog. All keys in a remote video
+/// are sent to the remote computer.
+bool activates_control(const QEvent& press) {
+    const int key = static_cast<const QKeyEvent&>(press).key();
+    QWidget* const focused = QApplication::focusWidget();
+    const bool is_button = qobject_cast<QAbstractButton*>(focused);
+    if (key == Qt::Key_Space) return is_button;
+    if (key != Qt::Key_Return && key != Qt::Key_Enter) return false;
+    return is_button || qobject_cast<QLineEdit*>(focused) || Overlay::around(focused);
+}
+
 }  // namespace
 
 TypingGuard::TypingGuard(QObject* parent) : QObject(parent) { qApp->installEventFilter(this); }
 
 void TypingGuard::content_changed() {
-    if (handles_input_) return;
+    const Instant now = base::monotonic_now();
+    if (handles_input_ || now < awaited_until_) return;
     discards_keys_ = true;
-    change_ = base::monotonic_now();
+    change_ = now;
+}
+
+void TypingGuard::set_in_session(bool in_session) {
+    in_session_ = in_session;
+    if (in_session) awaited_until_ = {};
 }
 
 void TypingGuard::note_key(Instant typed) {
@@ -48,19 +71,27 @@ bool TypingGuard::event(QEvent* event) {
     return true;
 }
 
-bool TypingGuard::eventFilter(QObject*, QEvent* event) {
+bool TypingGuard::eventFilter(QObject* watched, QEvent* event) {
     switch (event->type()) {
+        case QEvent::Show:
+            if (qobject_cast<Overlay*>(watched)) content_changed();
+            return false;
+        // The user sees a change only now if another window was active.
+        case QEvent::WindowActivate: change_ = base::monotonic_now(); return false;
         case QEvent::MouseButtonPress:
             last_key_ = {};
+            awaited_until_ = in_session_ ? Instant() : base::monotonic_now() + kMaxWait;
             discards_keys_ = false;
             [[fallthrough]];
         case QEvent::MouseButtonRelease: note_input(); return false;
-        case QEvent::ShortcutOverride:
+        case QEvent::ShortcutOverride:  // each key press begins with it
+        case QEvent::InputMethod: awaited_until_ = {}; [[fallthrough]];
         case QEvent::KeyPress:
         case QEvent::KeyRelease:
-        case QEvent::InputMethod:
             note_key(time_typed(*event));
             if (!discards_keys_) note_input();
+            if (event->type() == QEvent::KeyPress && !discards_keys_ && activates_control(*event))
+                awaited_until_ = base::monotonic_now() + kMaxWait;
             // Otherwise the key could still be a shortcut.
             if (discards_keys_ && event->type() == QEvent::ShortcutOverride) event->accept();
             return discards_keys_;
