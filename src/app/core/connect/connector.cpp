@@ -306,10 +306,19 @@ QFuture<bool> Connector::reconnect_session_tab(std::int64_t id) {
     const auto ended = library_.ask<call::session_disconnect>(lost);
     co_await with_timeout(sessions_.detached_session_timeout, ended);
     DialResult dial_result = fail(Refusal());
+    QElapsedTimer rejected;  // time since the host's first refusal
     for (std::size_t attempt = 0; attempt < reconnect_pauses.size();) {
         co_await delay(reconnect_pauses[attempt]);
         if (!is_tab_open(request)) break;
         dial_result = co_await dial(request, *request_context);
+        // If the host has lost its network, too, it refuses all controllers until it has received the
+        // account's permissions again.
+        if (!dial_result && dial_result.error().rejected_by_host) {
+            if (!rejected.isValid()) rejected.start();
+            if (rejected.hasExpired(permission_timeout.count())) break;
+            co_await delay(permission_pause);
+            continue;
+        }
         if (dial_result || dial_result.error().outcome != ConnectOutcome::Failed) break;
         if (dial_result.error().is_offline) {
             co_await delay(offline_pause);

@@ -432,6 +432,24 @@ TEST_F(ConnectorTest, DoesntCountAttemptsWithoutANetwork) {
     EXPECT_EQ(sessions.tabs()[0].session, 6);
 }
 
+TEST_F(ConnectorTest, ReconnectsAsSoonAsTheHostHasItsPermissionsAgain) {
+    library.answer_always<call::session_disconnect>({});
+    accept(5);
+    connect(kOffice);
+    refuse("host_authorization_denied", "", 5);
+    accept(6);
+    result(connector.reconnect_session_tab(5));
+    ASSERT_EQ(sessions.tabs().size(), 1);
+    EXPECT_EQ(sessions.tabs()[0].session, 6);
+
+    connector.permission_timeout = 5ms;
+    library.answer_always<call::connect_v2>(
+        {.error = {{bridge::ConnectErrorKind::Session, "host_authorization_denied", ""}}});
+    result(connector.reconnect_session_tab(5));
+    ASSERT_EQ(sessions.ended().size(), 1) << "the account has revoked the permission";
+    EXPECT_TRUE(sessions.ended()[0].reason.to_string().contains("refused this device"));
+}
+
 TEST_F(ConnectorTest, AttemptsToLoadTheProfileWithoutANetworkDontCount) {
     hosts_status = 503;
     const bridge::AccountSession without_profile{.base_url = server.url(), .access_token = "token"};
