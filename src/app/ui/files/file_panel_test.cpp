@@ -134,6 +134,27 @@ TEST_F(FilePanelTest, ShowsTheNewestAndTheFailedTransfers) {
     EXPECT_EQ(test.library.calls<call::session_cancel_file_transfer>().back(), std::tuple(7, 6));
 }
 
+/// Downloads start in order, so the newest ones in a large folder stay at 0 bytes until the end.
+TEST_F(FilePanelTest, ShowsTransfersInProgress) {
+    std::filesystem::create_directory(home / "Downloads");
+    open(opened());
+    test.library.answer<List>(page({entry("photos", Kind::Directory)}));
+    test.process_pending_events();
+    test.click("remote-file-photos");
+    std::vector<bridge::FileEntryInfo> photos;
+    for (int i = 1; i <= 9; ++i) {
+        photos.push_back(entry("photos/" + std::to_string(i)));
+        const auto state = i == 1 ? State::Completed : i <= 3 ? State::Running : State::Queued;
+        test.library.answer<call::session_start_file_pull>({.status = transfer(i, state, 0, 1'500'000)});
+    }
+    test.library.answer<List>(page(photos));
+    test.click("files-pull");
+    ASSERT_TRUE(wait_until([&] { return text("pull-name-0") == "photos/9"; }));
+    EXPECT_EQ(text("pull-name-1"), "photos/8");
+    EXPECT_EQ(text("pull-name-2"), "photos/3");
+    EXPECT_EQ(text("pull-name-3"), "photos/2");
+}
+
 TEST_F(FilePanelTest, ShowsWhatTheHostDoesntAllow) {
     open(opened(false, true));
     EXPECT_EQ(text("files-status"), "Downloads only, no browsing");

@@ -126,23 +126,34 @@ PullQueueView::PullQueueView(PullQueue& queue)
 void PullQueueView::refresh() {
     const auto& transfers = queue_.transfers();
     const auto has_failed = [](const FileTransferRow& each) { return each.status.state == State::Failed; };
+    const auto is_in_progress = [](const FileTransferRow& each) {
+        return each.status.state == State::Running || each.status.state == State::Cancelling;
+    };
+    const auto is_waiting_or_over = [&](const FileTransferRow& each) {
+        return !has_failed(each) && !is_in_progress(each);
+    };
     const auto failures = static_cast<std::size_t>(std::ranges::count_if(transfers, has_failed));
     setVisible(!transfers.empty());
     failures_->set_text({kFailures, {QString::number(failures)}});
     failures_->setVisible(failures > 0);
 
-    // Shows the newest transfers. Failed ones take precedence, but at least one row is reserved for the
-    // others.
+    // Failed transfers take precedence, but at least one row is reserved for the others. Of these, the oldest
+    // ones in progress are shown first, because the newest ones start last and wouldn't show any progress.
+    std::vector<const FileTransferRow*> shown;
+    const auto show = [&](const auto& list, const auto& is_wanted, std::size_t max_rows) {
+        for (const FileTransferRow& transfer : list) {
+            if (shown.size() >= max_rows) return;
+            if (is_wanted(transfer)) shown.push_back(&transfer);
+        }
+    };
     const std::size_t others = transfers.size() - failures;
-    std::size_t other_rows = std::min(others, kRows - std::min(failures, kRows - 1));
-    std::size_t failed_rows = kRows - other_rows;
-    std::size_t used_rows = 0;
-    for (const FileTransferRow& transfer : std::views::reverse(transfers)) {
-        std::size_t& free_rows = has_failed(transfer) ? failed_rows : other_rows;
-        if (free_rows == 0) continue;
-        --free_rows;
-        rows_[used_rows++]->show_transfer(transfer);
-    }
+    const auto newest_first = std::views::reverse(transfers);
+    show(newest_first, has_failed, others > 0 ? kRows - 1 : kRows);
+    show(transfers, is_in_progress, kRows);
+    show(newest_first, is_waiting_or_over, kRows);
+    std::ranges::sort(shown, std::greater());  // newest first
+    const std::size_t used_rows = shown.size();
+    for (std::size_t i = 0; i < used_rows; ++i) rows_[i]->show_transfer(*shown[i]);
     for (std::size_t i = 0; i < kRows; ++i) rows_[i]->setVisible(i < used_rows);
 }
 
