@@ -83,6 +83,13 @@ void RemoteFiles::focus_and_toggle(const FileEntryInfo& entry) {
     Q_EMIT changed();
 }
 
+std::optional<FileEntryInfo> RemoteFiles::entry_to_pull() const {
+    if (selected_paths_.empty()) return focused_entry_;
+    if (selected_paths_.size() > 1) return std::nullopt;
+    const auto selected = std::ranges::find(entries_, *selected_paths_.begin(), &FileEntryInfo::path);
+    return selected == entries_.end() ? std::nullopt : std::optional(*selected);
+}
+
 void RemoteFiles::set_destination(std::filesystem::path folder) {
     destination_ = std::move(folder);
     set_error({});

@@ -39,6 +39,8 @@ class RemoteFiles : public QObject {
     // The selection, and the local destination folder
 
     const std::optional<bridge::FileEntryInfo>& focused_entry() const { return focused_entry_; }
+    /// Returns the entry that pull_selection() would download, or std::nullopt if there are several.
+    std::optional<bridge::FileEntryInfo> entry_to_pull() const;
     const std::set<std::string>& selected_paths() const { return selected_paths_; }
     /// Focuses the entry, and adds it to the selection or removes it.
     void focus_and_toggle(const bridge::FileEntryInfo& entry);

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "app/core/files/file_texts.h"
+#include "app/core/files/remote_folder.h"
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/mac_button.h"
@@ -65,12 +66,14 @@ FileDetailsView::FileDetailsView(RemoteFiles& files)
 void FileDetailsView::refresh() {
     const std::size_t selected = files_.selected_paths().size();
     const bool several = selected > 1;
-    const auto& entry = files_.focused_entry();
+    const auto entry = files_.entry_to_pull();
+    // Hosts report the size of a folder without its files.
+    const bool has_size = entry && !is_folder(*entry);
     if (several)
         title_->set_text({kSeveral, {QString::number(selected)}});
     else
         title_->set_text(entry ? LocalizedText(QString::fromStdString(entry->name)) : kNothing);
-    size_->set_text(entry ? LocalizedText(format_file_size(entry->size_bytes)) : kUnknown);
+    size_->set_text(has_size ? LocalizedText(format_file_size(entry->size_bytes)) : kUnknown);
     kind_->set_text(entry ? label_of(entry->kind) : kUnknown);
     modified_->set_text(entry ? LocalizedText(format_file_time(entry->modified)) : kUnknown);
     const QString folder = QString::fromStdString(files_.destination().string());

@@ -68,7 +68,11 @@ TEST_F(FilePanelTest, OpensFoldersAndDownloadsTheSelection) {
     test.click("remote-file-photos");
     test.click("remote-file-budget.xlsx");
     EXPECT_EQ(text("files-chosen"), "2 items selected");
+    EXPECT_EQ(text("files-size"), "-");
     test.save_screenshots("files-selected");
+    test.click("remote-file-budget.xlsx");
+    EXPECT_EQ(text("files-chosen"), "photos") << "this is what the button downloads now";
+    EXPECT_EQ(text("files-kind"), "Folder");
 
     double_click("remote-file-docs");
     EXPECT_EQ(std::get<2>(test.library.calls<List>().back()), "docs");
