@@ -74,6 +74,11 @@ PullQueue& PullQueue::of(Library& library, RemoteSession& session) {
     return *queue;
 }
 
+std::size_t PullQueue::unfinished() const {
+    return static_cast<std::size_t>(std::ranges::count_if(
+        transfers_, [](const FileTransferRow& transfer) { return !is_over(transfer.status.state); }));
+}
+
 QFuture<void> PullQueue::pull(std::vector<bridge::FileEntryInfo> items, std::filesystem::path into,
                               bool with_hidden) {
     pulling_ = true;

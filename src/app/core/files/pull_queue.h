@@ -32,6 +32,8 @@ class PullQueue : public QObject {
     /// Returns the downloads in the order in which they were started. Includes failed ones, even if they
     /// couldn't be started.
     const std::vector<FileTransferRow>& transfers() const { return transfers_; }
+    /// Returns the number of downloads that are waiting or in progress.
+    std::size_t unfinished() const;
 
     /// Downloads files and folders into a local folder. If the host refuses to list a subfolder, that is
     /// shown as a failed download, and the rest is downloaded. The future is finished once all downloads have

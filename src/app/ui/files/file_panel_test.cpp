@@ -194,5 +194,22 @@ TEST(FilePanelOfASessionTest, OpensAboveTheVideoAndReloadsEachTime) {
     EXPECT_FALSE(test.shows("remote-file-plan.txt"));
 }
 
+TEST(FilePanelOfASessionTest, SaysThatDisconnectingHasStoppedDownloads) {
+    SessionWindow test;
+    test.open(7, "Studio Mac", "macOS");
+    test.receive(7);
+    RemoteSession& session = test.app.remote_sessions.of(7);
+    for (const int id : {1, 2}) {
+        const State state = id == 1 ? State::Completed : State::Running;
+        test.library.answer<call::session_start_file_pull>({.status = transfer(id, state, 0, 2048)});
+    }
+    PullQueue::of(test.library, session).pull({entry("one"), entry("two")}, "/tmp", false);
+    test.process_pending_events();
+    test.click("session-close-7");
+    ASSERT_TRUE(test.app.navigator.notice());
+    EXPECT_EQ(test.app.navigator.notice()->text.to_string().toStdString(),
+              "The download from Studio Mac was stopped. Missing files: 1");
+}
+
 }  // namespace
 }  // namespace quillomar::app::testing

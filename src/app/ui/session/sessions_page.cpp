@@ -4,6 +4,7 @@
 
 #include "app/core/common/common_texts.h"
 #include "app/core/common/coroutine.h"
+#include "app/core/files/pull_queue.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/mac_button.h"
 #include "app/ui/controls/panel_state.h"
@@ -15,6 +16,9 @@ namespace quillomar::app {
 namespace {
 
 constexpr Text kNoSessions{u"No active sessions", u"没有正在进行的会话", u"沒有進行中的工作階段"};
+constexpr Text kDownloadsStopped{u"The download from %1 was stopped. Missing files: %2",
+                                 u"从 %1 的拉取已停止，还缺 %2 个文件。",
+                                 u"從 %1 的下載已停止，還缺 %2 個檔案。"};
 
 }  // namespace
 
@@ -56,6 +60,12 @@ void SessionsPage::refresh() {
 void SessionsPage::leave() { app_.navigator.leave(Page::Sessions); }
 
 QFuture<void> SessionsPage::close(std::int64_t tab) {
+    const RemoteSession& session = app_.remote_sessions.of(tab);
+    const auto* const downloads = session.findChild<PullQueue*>();
+    if (const std::size_t missing = downloads ? downloads->unfinished() : 0; missing > 0) {
+        app_.navigator.show_notice({.text = {kDownloadsStopped, {session.label(), QString::number(missing)}},
+                                    .time = std::chrono::seconds(10)});
+    }
     co_await app_.sessions.close_session_tab(tab);
     if (isVisible() && app_.sessions.tabs().empty()) leave();
 }
