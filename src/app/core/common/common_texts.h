@@ -8,6 +8,7 @@ namespace quillomar::app {
 inline constexpr Text kCancel{u"Cancel", u"取消", u"取消"};
 inline constexpr Text kClose{u"Close", u"关闭", u"關閉"};
 inline constexpr Text kConnect{u"Connect", u"连接", u"連線"};
+inline constexpr Text kConnectAgain{u"Connect again", u"重新连接", u"重新連線"};
 inline constexpr Text kCopy{u"Copy", u"复制", u"複製"};
 inline constexpr Text kDetails{u"Details", u"详情", u"詳情"};
 inline constexpr Text kHome{u"Home", u"主页", u"首頁"};

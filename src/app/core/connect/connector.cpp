@@ -335,6 +335,10 @@ QFuture<bool> Connector::reconnect_session_tab(std::int64_t id) {
     co_return true;
 }
 
+void Connector::reset_reconnect_limit(std::int64_t tab) {
+    if (const SessionTab* const found = sessions_.find(tab)) limiter_.clear_reconnect_history(found->target);
+}
+
 /// The home page shows why the session has ended. If the user is looking at another one, a notice does, too.
 void Connector::end_tab(std::int64_t tab, const Refusal& refusal) {
     const SessionTab* const found = sessions_.find(tab);

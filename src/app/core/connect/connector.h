@@ -58,6 +58,8 @@ class Connector : public QObject {
     /// the home page shows why. Returns false, without any change, if the tab has reconnected too often.
     /// Returns true immediately if the tab is already reconnecting.
     QFuture<bool> reconnect_session_tab(std::int64_t tab);
+    /// Allows a tab to reconnect that has reconnected too often.
+    void reset_reconnect_limit(std::int64_t tab);
 
     /// The account's devices and hosts. Set by the code that loads them; cleared by a sign-out.
     KnownComputers known;

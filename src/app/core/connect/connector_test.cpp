@@ -376,6 +376,9 @@ TEST_F(ConnectorTest, ReconnectsWithinTheSameTab) {
     EXPECT_TRUE(result(connector.reconnect_session_tab(5)));
     EXPECT_FALSE(result(connector.reconnect_session_tab(5))) << "the limit is three attempts in five minutes";
     EXPECT_EQ(sessions.tabs()[0].session, 9);
+    accept(9);
+    connector.reset_reconnect_limit(5);
+    EXPECT_TRUE(result(connector.reconnect_session_tab(5)));
 
     refuse("session", "broken", 6);
     EXPECT_TRUE(result(connector.reconnect_session_tab(6)));

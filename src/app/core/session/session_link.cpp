@@ -43,9 +43,13 @@ void SessionLink::reset() {
 LocalizedText SessionLink::status_text() const {
     if (failure_) return failure_->text;
     if (fault_) return fault_text(fault_->kind, fault_->detail);
-    const bool is_down = state_ == SessionLinkState::Lost || state_ == SessionLinkState::Fault;
-    if (reconnect_budget_spent_ && is_down) return kBudgetSpent;
+    if (is_reconnect_paused()) return kBudgetSpent;
     return link_state_text(state_);
+}
+
+bool SessionLink::is_reconnect_paused() const {
+    const bool is_down = state_ == SessionLinkState::Lost || state_ == SessionLinkState::Fault;
+    return reconnect_budget_spent_ && is_down;
 }
 
 /// Changes the state and clears earlier errors.

@@ -26,6 +26,10 @@ class SessionLink : public QObject {
     /// Returns true if the connection is lost, so that the session can't be polled any longer.
     bool is_lost() const { return lost_; }
     bool is_reconnecting() const { return reconnecting_; }
+    /// Returns true if the session has reconnected too often. Only the user can connect it again.
+    bool is_reconnect_paused() const;
+    /// Reconnects because the user has requested it.
+    void reconnect() { start_automatic_reconnect(); }
     void on_connection_lost(const bridge::SessionLinkLost& why);
     /// Call when the session becomes visible again. Reconnects if the connection was lost in the meantime, or
     /// shows why the session has ended.

@@ -14,7 +14,6 @@ namespace quillomar::app {
 namespace {
 
 constexpr Text kEnded{u"The session with %1 has ended", u"与 %1 的会话已结束", u"與 %1 的工作階段已結束"};
-constexpr Text kConnectAgain{u"Connect again", u"重新连接", u"重新連線"};
 constexpr Text kDismiss{u"Dismiss", u"关闭提示", u"關閉提示"};
 
 constexpr int kSpacing = 14;

@@ -2,7 +2,9 @@
 
 #include <QEvent>
 
+#include "app/core/common/common_texts.h"
 #include "app/ui/controls/layout.h"
+#include "app/ui/controls/mac_button.h"
 #include "app/ui/controls/window_class.h"
 #include "app/ui/files/file_panel.h"
 #include "app/ui/session/diagnostics_overlay.h"
@@ -31,6 +33,9 @@ RemoteSessionView::RemoteSessionView(App& app, std::int64_t tab)
     settings_ = new StreamSettingsPanel(app, session_);
     controls_ = new RemoteViewControls(this, toolbar_, settings_, switcher_);
     diagnostics_ = new DiagnosticsOverlay(video_, session_);
+    connect_again_ = new MacButton("session-connect-again", kConnectAgain, MacButtonVariant::Accent);
+    connect_again_->setParent(this);
+    connect_again_->hide();
     video_->installEventFilter(this);
     // After a click in the toolbar, keys are still sent to the remote computer.
     setFocusPolicy(Qt::ClickFocus);
@@ -53,6 +58,12 @@ RemoteSessionView::RemoteSessionView(App& app, std::int64_t tab)
         app_.remote_sessions.set_full_view(false);
         Q_EMIT close_pressed();
     });
+    connect(connect_again_, &MacButton::clicked, this, [this] {
+        app_.connector.reset_reconnect_limit(tab_);
+        session_.link.reconnect();
+    });
+    connect(&session_.link, &SessionLink::changed, this,
+            [this] { connect_again_->setVisible(session_.link.is_reconnect_paused()); });
     connect(&session_.sound, &SessionSound::changed, this, &RemoteSessionView::refresh);
     connect(&app.sessions, &SessionRegistry::changed, this, &RemoteSessionView::refresh);
     connect(&app.remote_sessions, &RemoteSessions::full_view_changed, this, &RemoteSessionView::refresh);
@@ -94,8 +105,21 @@ void RemoteSessionView::refresh() {
 
 bool RemoteSessionView::eventFilter(QObject* watched, QEvent* event) {
     const bool moved = event->type() == QEvent::Resize || event->type() == QEvent::Move;
-    if (watched == video_ && moved) controls_->set_area(video_->geometry());
+    if (watched == video_ && moved) {
+        controls_->set_area(video_->geometry());
+        place_connect_again();
+    }
     return false;
+}
+
+/// Moves the button below the message in the middle of the video.
+void RemoteSessionView::place_connect_again() {
+    constexpr int kBelowMiddle = 60;
+    connect_again_->resize(connect_again_->sizeHint());
+    QRect place = connect_again_->rect();
+    place.moveCenter(video_->geometry().center());
+    place.moveTop(video_->geometry().center().y() + kBelowMiddle);
+    connect_again_->setGeometry(place);
 }
 
 void RemoteSessionView::resizeEvent(QResizeEvent*) {

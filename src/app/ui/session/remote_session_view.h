@@ -8,6 +8,7 @@ namespace quillomar::app {
 
 class DiagnosticsOverlay;
 class FilePanel;
+class MacButton;
 class RemoteVideoView;
 class RemoteViewControls;
 class SessionSwitcher;
@@ -33,6 +34,7 @@ class RemoteSessionView : public QWidget {
     void toggle(Panel panel);
     void show_files(bool shown);
     void refresh();
+    void place_connect_again();
 
     App& app_;
     const std::int64_t tab_;
@@ -40,6 +42,7 @@ class RemoteSessionView : public QWidget {
     RemoteVideoView* const video_;
     SessionToolbar* const toolbar_;
     SessionSwitcher* const switcher_;
+    MacButton* connect_again_;
     StreamSettingsPanel* settings_;
     RemoteViewControls* controls_;
     DiagnosticsOverlay* diagnostics_;

@@ -92,6 +92,19 @@ TEST_F(RemoteSessionViewTest, ShortcutOpensTheToolbar) {
     EXPECT_FALSE(controls().is_expanded());
 }
 
+TEST_F(RemoteSessionViewTest, UsersCanReconnectAfterTooManyAutomaticReconnects) {
+    int attempts = 0;
+    test.app.remote_sessions.reconnect_session_tab = [&](std::int64_t) {
+        return QtFuture::makeReadyFuture(++attempts > 1);
+    };
+    test.show(1, {.link_lost = bridge::SessionLinkLost{.code = "downlink_silent", .message = ""}});
+    ASSERT_TRUE(wait_until([&] { return test.shows("session-connect-again"); }));
+    test.save_screenshots("session-reconnects-paused");
+    test.click("session-connect-again");
+    EXPECT_EQ(attempts, 2);
+    EXPECT_FALSE(test.shows("session-connect-again"));
+}
+
 TEST_F(RemoteSessionViewTest, StatusUpdatesDontKeepTheToolbarOpen) {
     controls().auto_hide_delay = 100ms;
     test.open_toolbar();
