@@ -176,6 +176,16 @@ TEST_F(HostingPagesTest, AskForTheCodeWhenTheUserReturnsToThePage) {
     test.save_screenshots("this-device-needs-code");
 }
 
+TEST_F(HostingPagesTest, SayThatTheComputerBelongsToAnotherAccount) {
+    set_up_host();
+    display_id = "";
+    test.library.answer_always<call::account_register_host>({.error = {{{}, "ownership_conflict", ""}}});
+    sign_in();
+    test.app.navigator.show(Page::Home);
+    EXPECT_TRUE(wait_until([&] { return text("home-no-access-id").contains("belongs to another account"); }));
+    test.save_screenshots("this-device-of-another-account");
+}
+
 TEST_F(HostingPagesTest, ShowAuthorizationAndTheDaemonsStatus) {
     set_up_host();
     const auto now = std::to_string(base::unix_time_ms());
@@ -307,7 +317,8 @@ TEST_F(HostingPagesTest, ShowTheAccessIdOnTheHomePage) {
     EXPECT_TRUE(wait_until([&] { return text("home-trust-strip") == "Authorized controllers: 3"; }));
     test.save_screenshots("this-device-on");
     report_controllers("0");
-    EXPECT_TRUE(wait_until([&] { return text("home-trust-strip").isEmpty(); })) << "the host doesn't count";
+    EXPECT_TRUE(wait_until([&] { return text("home-trust-strip") == "Trust Center"; }))
+        << "the host doesn't count";
     test.click("home-access-id-copy");
     EXPECT_EQ(copied_text(), "38419207");
     test.click("home-password-eye");

@@ -22,6 +22,9 @@ constexpr Text kNoAccessId{u"No access ID yet. Allow remote control to get one."
                            u"還沒有存取 ID。允許遠端控制後即可取得。"};
 constexpr Text kNoAccessIdYet{u"No access ID yet. Finish the setup to get one.",
                               u"还没有访问 ID。完成设置后即可获得。", u"還沒有存取 ID。完成設定後即可取得。"};
+constexpr Text kOtherAccount{
+    u"This computer belongs to another account. Devices of that account can connect.",
+    u"本机属于其他账号，该账号的设备可以连接本机。", u"本機屬於其他帳號，該帳號的裝置可以連線到本機。"};
 constexpr Text kSetUp{u"Set up", u"去设置", u"前往設定"};
 
 constexpr Text kPassword{u"Access password", u"访问密码", u"存取密碼"};
@@ -35,6 +38,7 @@ constexpr Text kUnattended{u"Unattended access", u"无人值守访问", u"無人
 constexpr Text kHost{u"Host", u"主机", u"主機"};
 constexpr Text kTechnicalId{u"Technical ID", u"技术标识", u"技術識別碼"};
 constexpr Text kControllers{u"Authorized controllers: %1", u"已授权控制端：%1", u"已授權控制端：%1"};
+constexpr Text kTrustCenter{u"Trust Center", u"信任中心", u"信任中心"};
 constexpr Text kManage{u"Manage", u"管理", u"管理"};
 
 /// A row with a label on the left and its value on the right, above a line.
@@ -155,6 +159,7 @@ ThisDevicePanel::ThisDevicePanel(App& app)
     connect(update_password, &IconButton::clicked, this, &ThisDevicePanel::open_host_settings);
     connect(unattended_, &AppSwitch::toggle_requested, this, &ThisDevicePanel::open_host_settings);
     connect(&app.this_computer, &ThisComputer::hosting_settled, this, &ThisDevicePanel::hosting_settled);
+    connect(&app.registration, &Registration::changed, this, &ThisDevicePanel::refresh);
     connect(&app.registration, &Registration::changed, this, &ThisDevicePanel::ask_for_code);
     connect(&app.navigator, &Navigator::changed, this, &ThisDevicePanel::ask_for_code);
     connect(eye_, &IconButton::clicked, this, [this] {
@@ -177,13 +182,14 @@ void ThisDevicePanel::refresh() {
     access_id_row_->setVisible(!id.isEmpty());
     no_access_id_row_->setVisible(id.isEmpty());
     const bool is_allowed = computer.service() && computer.service()->installed;
-    no_access_id_->set_text(is_allowed ? kNoAccessIdYet : kNoAccessId);
+    const bool is_foreign = app_.registration.host().error == "ownership_conflict";
+    no_access_id_->set_text(!is_allowed ? kNoAccessId : is_foreign ? kOtherAccount : kNoAccessIdYet);
     refresh_password();
     unattended_->set_on(auth && auth->mode == HostAuthModeOption::PermanentPassword);
     technical_id_->set_text(LocalizedText(short_technical_id(QString::fromStdString(computer.host_id()))));
     const auto& controllers = computer.authorized_controllers();
     trust_->set_text(controllers ? LocalizedText(kControllers, {QString::number(*controllers)})
-                                 : LocalizedText());
+                                 : LocalizedText(kTrustCenter));
 }
 
 void ThisDevicePanel::hosting_settled(bool on, const HostHelperError* failure) {
