@@ -40,10 +40,11 @@ constexpr Text kAccountUnknown{u"Could not set up account trust: the account has
 constexpr Text kNotSignedIn{
     u"Could not allow remote control: please sign in first",
     u"启用被控失败: 未检测到已登录账号; 账号受信被控需先登录账号 (fail-closed: 不安装无信任上下文的被控守护)",
-    u"無法開啟被控：請先登入帳號"};
-constexpr Text kNotEnabled{u"Could not allow remote control: %1", u"启用被控失败: %1", u"無法開啟被控：%1"};
+    u"無法允許遠端控制：請先登入帳號"};
+constexpr Text kNotEnabled{u"Could not allow remote control: %1", u"启用被控失败: %1",
+                           u"無法允許遠端控制：%1"};
 constexpr Text kNotDisabled{u"Could not turn off remote control: %1", u"停用被控失败: %1",
-                            u"無法關閉被控：%1"};
+                            u"無法關閉遠端控制：%1"};
 constexpr Text kAuthFailed{u"Could not use the authorization settings: %1", u"授权配置操作失败: %1",
                            u"授權設定操作失敗：%1"};
 constexpr Text kAnswerUnclear{u"The helper program's answer could not be read: %1", u"守护输出无法解析: %1",

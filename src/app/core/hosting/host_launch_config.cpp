@@ -22,15 +22,15 @@ constexpr Text kWrongKeys{
 constexpr Text kNoEmail{
     u"Could not allow remote control: the account has no email",
     u"启用被控失败: 当前账号邮箱为空, 无法配置账号受信被控 (fail-closed: 账号 id 必须逐字节对齐离线签名快照)",
-    u"無法開啟被控：目前帳號沒有電子郵件"};
+    u"無法允許遠端控制：目前帳號沒有電子郵件"};
 constexpr Text kNoId{
     u"Could not allow remote control: the account has no ID",
     u"启用被控失败: 当前账号 id 为空, 无法配置 presence 心跳 (fail-closed: presence account_id 必须为 UUID 以匹配后端设备在线状态)",
-    u"無法開啟被控：目前帳號沒有 ID"};
+    u"無法允許遠端控制：目前帳號沒有 ID"};
 constexpr Text kNoNumber{
     u"Could not allow remote control: the account has no number yet. Contact support",
     u"启用被控失败: 当前账号缺少数字账号号 (accountNumber) (fail-closed: v4 受信快照按数字账号号绑定, 缺失会导致被控端拒绝所有连接)",
-    u"無法開啟被控：目前帳號還沒有數字帳號，請聯絡支援人員"};
+    u"無法允許遠端控制：目前帳號還沒有數字帳號，請聯絡支援人員"};
 
 std::unexpected<HostHelperError> refused(const Text& message) {
     return fail(HostHelperError{.message = message});

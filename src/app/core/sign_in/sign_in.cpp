@@ -21,7 +21,7 @@ constexpr int kCodeDigits = 6;
 constexpr Text kNoCredentials{u"Please enter your email and password", u"请输入邮箱和密码",
                               u"請輸入電子郵件和密碼"};
 constexpr Text kNoCode{u"Please enter the 6-digit verification code", u"请输入 6 位动态验证码",
-                       u"請輸入 6 位驗證碼"};
+                       u"請輸入 6 位數驗證碼"};
 constexpr Text kNoChallenge{u"The account service did not ask for a verification code. Please try again.",
                             u"登录未返回 TOTP 挑战", u"帳號服務未要求輸入驗證碼，請重試。"};
 constexpr Text kNoSecret{u"The account service sent no key for the authenticator. Please try again.",

@@ -97,7 +97,7 @@ constexpr Text kListSeparator{u", ", u"、", u"、"};
 constexpr Text kLegacyHosts{
     u"This device uses legacy account authorization and can only control: %1. To reach any other host, its authorization needs to be migrated.",
     u"本设备使用旧式账号授权，只能控制：%1。若要连接其他主机，需要迁移授权。",
-    u"本裝置使用舊式帳號授權，只能控制：%1。若要連線其他主機，需要遷移授權。"};
+    u"本裝置使用舊式帳號授權，只能控制：%1。若要連線到其他主機，需要遷移授權。"};
 
 constexpr Text kGovernanceError{
     u"This device uses legacy account authorization and cannot request device authorization. Check the portal for which hosts it can control.",

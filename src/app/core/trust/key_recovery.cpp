@@ -27,7 +27,7 @@ constexpr Text kReallyRegenerate{u"Regenerate the controller key?", u"确认重�
 constexpr Text kWhatRegenerateDoes{
     u"This will:\n1. Move this device's old key record into a backup file next to it (nothing is deleted);\n2. Create a new controller key;\n3. Submit a device authorization request.\nUntil the account owner approves it on the Device grants page of the portal, this device cannot connect to any device.",
     u"将执行：\n1. 把本机旧的密钥记录移到同目录的备份文件（不会删除）；\n2. 生成新的控制端密钥；\n3. 提交设备授权申请。\n在账号所有者于管理后台「设备授权」页批准之前，本机无法连接任何设备。",
-    u"將執行：\n1. 把本機舊的金鑰記錄移到同目錄的備份檔（不會刪除）；\n2. 產生新的控制端金鑰；\n3. 送出裝置授權申請。\n在帳號擁有者於入口網站「裝置授權」頁核准之前，本機無法連線任何裝置。"};
+    u"將執行：\n1. 把本機舊的金鑰記錄移到同目錄的備份檔（不會刪除）；\n2. 產生新的控制端金鑰；\n3. 送出裝置授權申請。\n在帳號擁有者於入口網站「裝置授權」頁核准之前，本機無法連線到任何裝置。"};
 constexpr Text kRegenerate{u"Regenerate", u"确认重新生成", u"確認重新產生"};
 constexpr Text kCreating{u"Creating the new key and submitting the request…",
                          u"正在生成新密钥并提交授权申请…", u"正在產生新金鑰並送出授權申請…"};

@@ -11,6 +11,7 @@
 #include "app/ui/controls/tooltip.h"
 #include "app/ui/theme/drawing.h"
 #include "app/ui/theme/glyphs.h"
+#include "platform/platform_name.h"
 
 namespace quillomar::app {
 namespace {
@@ -187,8 +188,9 @@ void DeviceCard::paintEvent(QPaintEvent*) {
                     status_dot_style(presence));
     draw_text(painter, name_rect(), text(), kStrong, theme.label_primary);
 
-    const QString os =
-        device_.os.empty() ? LocalizedText(kUnknownOs).to_string() : QString::fromStdString(device_.os);
+    const std::string_view reported =
+        device_.os == platform::kDeviceOs ? platform::kDeviceOsName : std::string_view(device_.os);
+    const QString os = reported.empty() ? LocalizedText(kUnknownOs).to_string() : QString::fromUtf8(reported);
     const double os_left = right - std::min(text_width(os, kCaption), kMaxOsWidth);
     const double logo_left = os_left - 4 - kSmallLogo;
     draw_text(painter, QRectF(kEdge, kIdTop, logo_left - 8 - kEdge, kIdHeight), device_id_text(device_),

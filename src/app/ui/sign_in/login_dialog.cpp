@@ -19,7 +19,7 @@ constexpr int kWidth = 420;
 constexpr Text kTitleText{u"Sign in", u"登录账号", u"登入帳號"};
 constexpr Text kEmail{u"Email", u"邮箱", u"電子郵件"};
 constexpr Text kPassword{u"Password", u"密码", u"密碼"};
-constexpr Text kCode{u"6-digit verification code", u"6 位动态验证码", u"6 位驗證碼"};
+constexpr Text kCode{u"6-digit verification code", u"6 位动态验证码", u"6 位數驗證碼"};
 constexpr Text kTrust{u"This device stays trusted for 30 days.", u"此设备在 30 天内保持受信任。",
                       u"此裝置在 30 天內維持受信任。"};
 constexpr Text kSignIn{u"Sign in to Quillomar", u"登录 Quillomar", u"登入 Quillomar"};
