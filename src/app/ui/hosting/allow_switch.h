@@ -7,6 +7,8 @@
 
 namespace quillomar::app {
 
+inline constexpr Text kAllowRemoteControl{u"Allow remote control", u"允许远程控制", u"允許遠端控制"};
+
 /// Switch that allows this computer to be controlled. ThisDevicePanel reports errors, because the switch's
 /// page may be closed before the change has finished.
 class AllowSwitch : public AppSwitch {

@@ -5,6 +5,7 @@
 #include "app/core/hosting/host_texts.h"
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/layout.h"
+#include "app/ui/hosting/allow_switch.h"
 
 namespace quillomar::app {
 namespace {
@@ -28,7 +29,7 @@ constexpr Text kUnavailable{u"Unavailable · %1", u"不可用 · %1", u"無法�
 QWidget* identity_row(LocalizedText name, const std::vector<LayoutItem>& value) {
     constexpr int kNameWidth = 116;
     auto* const label = new Label(std::move(name), kBody, &AppPalette::label_secondary);
-    label->setFixedWidth(kNameWidth);
+    label->setFixedWidth(std::max(kNameWidth, label->sizeHint().width()));
     QHBoxLayout* const content = row({label, 12}, {12, 6, 8, 6});
     add(*content, value);
     QWidget* const line = make_widget(content);
@@ -43,6 +44,9 @@ HostIdentityPanel::HostIdentityPanel(App& app)
       access_state_(new Label("identity-access-state")),
       access_id_(new DisplayIdText({})),
       copy_access_id_(new CopyIconButton("identity-copy-display-id")),
+      allowed_row_(identity_row(
+          kAllowRemoteControl,
+          {kStretch, new AllowSwitch("identity-allow-remote-control", kAllowRemoteControl, app)})),
       password_dot_(new StatusDot),
       password_state_(new Label("identity-password-state")),
       advanced_(new IconButton("identity-advanced-toggle", "chevron-down", kAdvanced)),
@@ -56,7 +60,7 @@ HostIdentityPanel::HostIdentityPanel(App& app)
         kThisDevice,
         {identity_row(kHost, {stretched(host)}),
          identity_row(kAccessId, {stretched(access_state_), stretched(access_id_), 8, copy_access_id_}),
-         identity_row(kPassword, {password_dot_, 8, stretched(password_state_)}),
+         allowed_row_, identity_row(kPassword, {password_dot_, 8, stretched(password_state_)}),
          identity_row(kAdvanced, {kStretch, advanced_}), technical_row_})}));
 
     connect(copy_access_id_, &CopyIconButton::clicked, this,
@@ -66,6 +70,10 @@ HostIdentityPanel::HostIdentityPanel(App& app)
         refresh();
     });
     connect(&app.this_computer, &ThisComputer::changed, this, &HostIdentityPanel::refresh);
+    connect(&app.this_computer, &ThisComputer::hosting_settled, this,
+            [this](bool, const HostHelperError* failure) {
+                if (failure) app_.navigator.show_notice(failure->text());
+            });
     connect(&app.account, &AccountSessionManager::session_installed, this,
             [this] { app_.this_computer.load_host_alias(); });
     app.this_computer.refresh();
@@ -75,6 +83,9 @@ HostIdentityPanel::HostIdentityPanel(App& app)
 void HostIdentityPanel::refresh() {
     advanced_->set_icon(advanced_open_ ? "chevron-up" : "chevron-down");
     technical_row_->setVisible(advanced_open_);
+    // Users can turn it off without signing in, but not on.
+    const auto& service = app_.this_computer.service();
+    allowed_row_->setVisible(service && service->installed);
     const auto& auth = app_.this_computer.auth();
     const bool has_password = auth && auth->mode == HostAuthModeOption::PermanentPassword;
     password_dot_->set_kind(has_password ? MacStatusKind::Ok : MacStatusKind::Off);

@@ -23,6 +23,7 @@ class HostIdentityPanel : public QWidget {
     Label* const access_state_;
     DisplayIdText* const access_id_;
     CopyIconButton* const copy_access_id_;
+    QWidget* const allowed_row_;  ///< visible while remote control is allowed
     StatusDot* const password_dot_;
     Label* const password_state_;
     IconButton* const advanced_;

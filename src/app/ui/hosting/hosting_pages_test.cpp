@@ -333,6 +333,7 @@ TEST_F(HostingPagesTest, ShowTheIdentityWithoutASignIn) {
     test.click("identity-advanced-toggle");
     EXPECT_EQ(text("identity-technical-state"), "—") << "a computer that was never a host shows no error";
     EXPECT_EQ(text("identity-password-state"), "Not enabled");
+    EXPECT_FALSE(test.shows("identity-allow-remote-control"));
 
     set_up_host();
     write_state("auth",
@@ -344,6 +345,12 @@ TEST_F(HostingPagesTest, ShowTheIdentityWithoutASignIn) {
     test.save_screenshots("identity");
     test.click("identity-technical-host-id-copy");
     EXPECT_EQ(copied_text().toStdString(), kHostId);
+
+    // The notification on the controlled computer tells its user to do this.
+    test.click("identity-allow-remote-control");
+    wait_until_idle();
+    EXPECT_FALSE(std::filesystem::exists(home / ".quillomar/service"));
+    EXPECT_TRUE(wait_until([&] { return !test.shows("identity-allow-remote-control"); }));
 }
 
 TEST_F(HostingPagesTest, WarnOfAnExpiringGrant) {

@@ -33,7 +33,6 @@ constexpr Text kHidden{u"••••••••"};
 constexpr Text kConfigured{u"Configured", u"已设置", u"已設定"};
 constexpr Text kShowStatus{u"Show password status", u"显示密码状态", u"顯示密碼狀態"};
 constexpr Text kUpdatePassword{u"Update access password", u"更新访问密码", u"更新存取密碼"};
-constexpr Text kAllow{u"Allow remote control", u"允许远程控制", u"允許遠端控制"};
 constexpr Text kUnattended{u"Unattended access", u"无人值守访问", u"無人值守存取"};
 constexpr Text kHost{u"Host", u"主机", u"主機"};
 constexpr Text kTechnicalId{u"Technical ID", u"技术标识", u"技術識別碼"};
@@ -129,7 +128,7 @@ ThisDevicePanel::ThisDevicePanel(App& app)
         new MacButton("home-host-set-up", kSetUp, MacButtonVariant::Secondary, MacButtonSize::Small);
     no_access_id_row_->setLayout(row({stretched(no_access_id_), 12, set_up}));
     auto* const update_password = new IconButton("home-password-update", "arrow-clockwise", kUpdatePassword);
-    auto* const allowed = new AllowSwitch("home-allow-remote-control", kAllow, app);
+    auto* const allowed = new AllowSwitch("home-allow-remote-control", kAllowRemoteControl, app);
     auto* const host = value_label("home-host-name");
     host->set_text(LocalizedText(QSysInfo::machineHostName()));
     auto* const manage =
@@ -143,7 +142,7 @@ ThisDevicePanel::ThisDevicePanel(App& app)
         make_widget(column({access_id_row_, no_access_id_row_})),
         10,
         new PanelRow(kPassword, {stretched(password_), 8, eye_, 4, update_password}),
-        new PanelRow(kAllow, {kStretch, allowed}),
+        new PanelRow(kAllowRemoteControl, {kStretch, allowed}),
         new PanelRow(kUnattended, {kStretch, unattended_}),
         new PanelRow(kHost, {stretched(host)}),
         new PanelRow(kTechnicalId, {stretched(technical_id_)}),
