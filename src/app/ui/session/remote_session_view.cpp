@@ -42,6 +42,9 @@ RemoteSessionView::RemoteSessionView(App& app, std::int64_t tab)
     setFocusProxy(video_);
 
     connect(input, &RemoteInputCapture::toolbar_requested, controls_, &RemoteViewControls::focus_toolbar);
+    connect(controls_, &RemoteViewControls::left, this, [this] {
+        if (panel_ == Panel::StreamSettings) toggle(Panel::StreamSettings);
+    });
     connect(settings_, &StreamSettingsPanel::hide_pressed, this, [this] { toggle(Panel::StreamSettings); });
     connect(toolbar_, &SessionToolbar::settings_pressed, this, [this] { toggle(Panel::StreamSettings); });
     connect(toolbar_, &SessionToolbar::files_pressed, this, [this] { toggle(Panel::Files); });

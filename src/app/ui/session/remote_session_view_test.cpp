@@ -87,7 +87,10 @@ TEST_F(RemoteSessionViewTest, ShortcutOpensTheToolbar) {
     EXPECT_TRUE(test.find("remote-video")->hasFocus()) << "this shortcut belongs to the remote computer";
     press_home(Qt::ControlModifier | Qt::AltModifier);
     EXPECT_TRUE(test.find("toolbar-quality")->hasFocus());
+    test.press(Qt::Key_Space);
+    EXPECT_TRUE(test.shows("stream-hide"));
     test.press(Qt::Key_Escape);
+    EXPECT_FALSE(test.shows("stream-hide"));
     EXPECT_TRUE(test.find("remote-video")->hasFocus());
     EXPECT_FALSE(controls().is_expanded());
 }

@@ -188,8 +188,9 @@ void RemoteViewControls::focus_toolbar() {
 }
 
 void RemoteViewControls::keyPressEvent(QKeyEvent* event) {
-    if (event->key() == Qt::Key_Escape) return hide_toolbar();
-    QWidget::keyPressEvent(event);
+    if (event->key() != Qt::Key_Escape) return QWidget::keyPressEvent(event);
+    Q_EMIT left();
+    hide_toolbar();
 }
 
 /// Returns true if the user controls the toolbar with the keyboard. Clicks never move the focus here.

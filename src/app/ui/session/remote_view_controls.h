@@ -36,6 +36,10 @@ class RemoteViewControls : public QWidget {
     /// Time after which the toolbar closes. Tests use a shorter one.
     std::chrono::milliseconds auto_hide_delay{3000};
 
+ Q_SIGNALS:
+    /// Emitted when the user leaves the toolbar with the Escape key.
+    void left();
+
  protected:
     bool event(QEvent* event) override;
     bool eventFilter(QObject* watched, QEvent* event) override;
