@@ -1,5 +1,6 @@
 #include "app/core/files/remote_files.h"
 
+#include <QCollator>
 #include <QFileInfo>
 #include <QStandardPaths>
 
@@ -16,6 +17,21 @@ constexpr Text kNoDestination{u"Choose a folder to save to first", u"请先选�
 
 using bridge::FileEntryInfo;
 using bridge::FileEntryKindDto;
+
+namespace {
+
+/// Sorts by name, with folders first. Hosts list entries in the order in which they are stored on the disk.
+void sort_entries(std::vector<FileEntryInfo>& entries) {
+    QCollator names;
+    names.setCaseSensitivity(Qt::CaseInsensitive);
+    names.setNumericMode(true);
+    std::ranges::stable_sort(entries, [&](const FileEntryInfo& a, const FileEntryInfo& b) {
+        if (is_folder(a) != is_folder(b)) return is_folder(a);
+        return names.compare(QString::fromStdString(a.name), QString::fromStdString(b.name)) < 0;
+    });
+}
+
+}  // namespace
 
 RemoteFiles::RemoteFiles(Library& library, const RemoteSession& session, PullQueue& queue)
     : library_(library), session_(session), queue_(queue) {
@@ -72,6 +88,8 @@ QFuture<void> RemoteFiles::load_listing(std::int32_t offset) {
     loading_ = false;
     if (answer.error || !answer.page) co_return set_error(file_error_text(answer.error));
     entries_.insert(entries_.end(), answer.page->entries.begin(), answer.page->entries.end());
+    sort_entries(entries_);
+    ++listing_;
     next_offset_ = next_offset(*answer.page, offset);
     Q_EMIT changed();
 }

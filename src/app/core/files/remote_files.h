@@ -27,7 +27,7 @@ class RemoteFiles : public QObject {
     const std::string& path() const { return path_; }
     void navigate_to(const std::string& path);
     const std::vector<bridge::FileEntryInfo>& entries() const { return entries_; }
-    /// Changes when entries() is replaced. It stays the same if only more entries were added.
+    /// Changes when entries() changes.
     int listing() const { return listing_; }
     bool loading() const { return loading_; }
     bool has_more() const { return next_offset_ > 0; }

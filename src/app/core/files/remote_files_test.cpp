@@ -41,13 +41,13 @@ class RemoteFilesTest : public ::testing::Test {
 TEST_F(RemoteFilesTest, LoadsAFolderPageByPage) {
     EXPECT_TRUE(files.opening());
     library.answer<call::session_file_open>(opened());
-    library.answer<List>(page({entry("a"), entry("docs", Kind::Directory)}, 48));
+    library.answer<List>(page({entry("plan"), entry("docs", Kind::Directory)}, 48));
     wait_for_listing();
     files.load_more();
     files.load_more();
-    library.answer<List>(page({entry("z")}));
+    library.answer<List>(page({entry("Letter")}));
     wait_for_listing();
-    EXPECT_EQ(names(), (std::vector<std::string>{"a", "docs", "z"}));
+    EXPECT_EQ(names(), (std::vector<std::string>{"docs", "Letter", "plan"}));
     EXPECT_FALSE(files.has_more());
     ASSERT_EQ(library.calls<List>().size(), 2U);
     EXPECT_EQ(std::get<3>(library.calls<List>()[1]), 48);
@@ -68,7 +68,7 @@ TEST_F(RemoteFilesTest, DownloadsTheSelectionInOrder) {
     library.answer<List>(page({entry("a"), entry("docs", Kind::Directory), entry("b"), entry("c")}));
     wait_for_listing();
     EXPECT_FALSE(files.can_pull());
-    for (const int i : {3, 2, 1, 3}) files.focus_and_toggle(files.entries()[i]);
+    for (const int i : {3, 2, 0, 3}) files.focus_and_toggle(files.entries()[i]);
     files.pull_selection();
     EXPECT_EQ(files.error().to_string(), "Choose a folder to save to first");
     EXPECT_TRUE(library.calls<Start>().empty());
