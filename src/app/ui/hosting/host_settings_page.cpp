@@ -69,9 +69,9 @@ constexpr Text kOneTimeMeans{u"Issue a one-time connection code for a controller
 constexpr Text kIssueCode{u"Issue one-time connection code", u"签发一次性连接码", u"簽發一次性連線碼"};
 constexpr Text kCodeTitle{u"One-time connection code", u"一次性连接码", u"一次性連線碼"};
 constexpr Text kCodeMeans{
-    u"Valid for %1 minutes and single-use. Copy it and send it to the person who connects. It is for controllers without an account.",
-    u"%1 分钟内有效，仅限使用一次。请复制后发送给对方。它供没有账号的控制端使用。",
-    u"%1 分鐘內有效，僅限使用一次。請複製後傳送給對方。它供沒有帳號的控制端使用。"};
+    u"Valid for %1 minutes and single-use. Send it to the person who connects, together with this computer's technical ID. It is for controllers without an account.",
+    u"%1 分钟内有效，仅限使用一次。请将它与本机的技术标识一起发送给对方。它供没有账号的控制端使用。",
+    u"%1 分鐘內有效，僅限使用一次。請將它與本機的技術識別碼一起傳送給對方。它供沒有帳號的控制端使用。"};
 
 constexpr Text kRegistration{u"Account Registration Status", u"账号注册状态", u"帳號註冊狀態"};
 constexpr Text kIdentity{u"Host identity", u"被控身份", u"被控身分"};
@@ -279,9 +279,13 @@ QFuture<void> HostSettingsPage::issue_one_time_code() {
     auto* const code = new CopyableValueRow("host-one-time-code", kCodeTitle, secret);
     auto* const meaning =
         new Label({kCodeMeans, {QString::number(minutes)}}, kBody, &AppPalette::label_secondary);
-    show_app_dialog(this, {.title = kCodeTitle,
-                           .content = make_widget(column({code, 8, meaning})),
-                           .primary = {.label = kClose}});
+    // Controllers without an account can't look up the access ID.
+    auto* const id = new CopyableValueRow("host-one-time-id", kTechnicalId,
+                                          QString::fromStdString(app_.this_computer.host_id()));
+    show_app_dialog(
+        this, {.title = kCodeTitle,
+               .content = make_widget(column({code, 8, meaning, 12, new Label(kTechnicalId, kSmall), 4, id})),
+               .primary = {.label = kClose}});
 }
 
 // Account registration

@@ -236,6 +236,7 @@ TEST_F(HostingPagesTest, ShowAuthorizationAndTheDaemonsStatus) {
     EXPECT_EQ(text("host-auth-one-time-subtitle"), "Active one-time connection codes: 1 — issue below");
     test.click("host-issue-code");
     EXPECT_EQ(test.find<QLineEdit>("host-one-time-code")->text(), "K7QF9D2M");
+    EXPECT_EQ(test.find<QLineEdit>("host-one-time-id")->text().toStdString(), kHostId);
     test.save_screenshots("host-one-time-code");
     test.click("dialog-primary");
 
