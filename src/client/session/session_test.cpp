@@ -93,6 +93,13 @@ TEST_F(LiveSession, StartsWhenItsFirstMessagesAreLost) {
     EXPECT_EQ(send(session_command::Input{key(4, KeyEventAction::Down)}), "ok");
 }
 
+TEST_F(LiveSession, HostThatRequiresAPasswordRefusesTheController) {
+    auto started = start();
+    ASSERT_TRUE(host.receive(PayloadType::ControlPing));
+    host.send(PayloadType::ControlClose, Bytes(4));
+    EXPECT_EQ(transport::message(started.get().error()), "authorization denied: host_authorization_denied");
+}
+
 TEST_F(LiveSession, StartsWhenThePingReplyIsLost) {
     auto started = start();
     accept_display();

@@ -41,7 +41,10 @@ Outcome<std::string> open_frame(const PasswordExchange& exchange, ReceivedFrame&
     Frame& frame = received.frame;
     if (received.source != exchange.link.peer)
         return fail(std::string("authorization password peer mismatch"));
-    if (frame.connection_id != exchange.link.connection_id || frame.session_marker != Frame::kMarkerV2)
+    // A controller without a password sends messages of a running session, which have no marker.
+    const bool is_marked =
+        frame.session_marker == Frame::kMarkerV2 || frame.payload_type != PayloadType::AuthPassword;
+    if (frame.connection_id != exchange.link.connection_id || !is_marked)
         return fail(std::string("authorization password frame binding mismatch"));
     if ((frame.flags & Frame::kFlagEncrypted) == 0) return fail(std::string(kNotEncrypted));
     auto opened = exchange.link.receive.decrypt_frame(frame);

@@ -102,7 +102,6 @@ TEST_F(AccessPassword, NoPasswordAdmitsInTrustedKeysMode) {
 TEST_F(AccessPassword, ControllerWithoutPasswordGetsACloseMessage) {
     Frame ping;
     ping.connection_id = kConnection;
-    ping.session_marker = Frame::kMarkerV2;
     ping.seq = to_host.next_send_seq(protocol::Channel::Control);
     ping.payload_type = protocol::PayloadType::ControlPing;
     ASSERT_TRUE(to_host.encrypt_frame(ping));
