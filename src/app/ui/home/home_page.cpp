@@ -29,6 +29,10 @@ constexpr int kSpacing = 14;
 constexpr int kMaxWidth = 1600;
 constexpr int kMaxColumnWidth = 900;
 
+constexpr std::chrono::milliseconds kReloadInterval = std::chrono::minutes(1);
+/// Short, because the network may become available only after the app has started.
+constexpr std::chrono::milliseconds kRetryInterval = std::chrono::seconds(5);
+
 }  // namespace
 
 HomePage::HomePage(App& app, QWidget* messages, QWidget* this_device, QWidget* status_bar)
@@ -57,7 +61,7 @@ HomePage::HomePage(App& app, QWidget* messages, QWidget* this_device, QWidget* s
     connect(&app.this_computer, &ThisComputer::changed, this, &HomePage::refresh);
     connect(&app.transmit_resolution, &TransmitResolutionStore::changed, this,
             &HomePage::update_first_frame_size);
-    reload_.setInterval(std::chrono::minutes(1));
+    reload_.setInterval(kReloadInterval);
     connect(&reload_, &QTimer::timeout, &app.device_list, &DeviceList::refresh_in_background);
     connect(qGuiApp, &QGuiApplication::applicationStateChanged, this, [this](Qt::ApplicationState state) {
         if (state == Qt::ApplicationActive && isVisible()) app_.device_list.refresh_in_background();
@@ -69,6 +73,8 @@ HomePage::HomePage(App& app, QWidget* messages, QWidget* this_device, QWidget* s
 
 void HomePage::refresh() {
     if (!app_.device_list.loading()) pull_->end();
+    const auto interval = app_.device_list.error().empty() ? kReloadInterval : kRetryInterval;
+    if (interval != reload_.intervalAsDuration()) reload_.setInterval(interval);
     const auto urgent = notice();
     if (urgent) notice_->set_items({*urgent});
     notice_->setVisible(urgent.has_value());

@@ -205,6 +205,16 @@ TEST_F(HomePageTest, ReloadsOnRequest) {
     EXPECT_FALSE(test->shows("home-notice"));
 }
 
+TEST_F(HomePageTest, ReloadsSoonAfterAFailure) {
+    open();
+    test->press(Qt::Key_F5);
+    load({.error = {{bridge::AccountErrorKind::ServerError, "busy", "server error 503: busy"}}});
+    const std::size_t before = loads();
+    ASSERT_TRUE(wait_until([&] { return loads() > before; }));
+    test->library.answer<call::account_list_devices>({.devices = office_devices()});
+    EXPECT_TRUE(wait_until([&] { return !test->shows("home-notice"); }));
+}
+
 TEST_F(HomePageTest, ReloadsWhenItIsShownAgain) {
     open();
     const std::size_t before = loads();

@@ -22,6 +22,7 @@ constexpr Text kNoAccessId{u"No access ID yet. Allow remote control to get one."
                            u"還沒有存取 ID。允許遠端控制後即可取得。"};
 constexpr Text kNoAccessIdYet{u"No access ID yet. Finish the setup to get one.",
                               u"还没有访问 ID。完成设置后即可获得。", u"還沒有存取 ID。完成設定後即可取得。"};
+constexpr Text kNotLoaded{u"The access ID could not be loaded.", u"未能加载访问 ID。", u"無法載入存取 ID。"};
 constexpr Text kOtherAccount{
     u"This computer belongs to another account. Devices of that account can connect.",
     u"本机属于其他账号，该账号的设备可以连接本机。", u"本機屬於其他帳號，該帳號的裝置可以連線到本機。"};
@@ -167,6 +168,7 @@ ThisDevicePanel::ThisDevicePanel(App& app)
     });
     connect(&app.this_computer, &ThisComputer::changed, this, &ThisDevicePanel::refresh);
     connect(&app.trust_center, &TrustCenter::changed, this, &ThisDevicePanel::refresh);
+    connect(&app.device_list, &DeviceList::changed, this, &ThisDevicePanel::refresh);
     connect(&app.device_list, &DeviceList::loaded, this, [this] { app_.this_computer.refresh(); });
     app.this_computer.refresh();
     refresh();
@@ -182,7 +184,10 @@ void ThisDevicePanel::refresh() {
     no_access_id_row_->setVisible(id.isEmpty());
     const bool is_allowed = computer.service() && computer.service()->installed;
     const bool is_foreign = app_.registration.host().error == "ownership_conflict";
-    no_access_id_->set_text(!is_allowed ? kNoAccessId : is_foreign ? kOtherAccount : kNoAccessIdYet);
+    no_access_id_->set_text(!is_allowed                         ? kNoAccessId
+                            : is_foreign                        ? kOtherAccount
+                            : !app_.device_list.error().empty() ? kNotLoaded
+                                                                : kNoAccessIdYet);
     refresh_password();
     unattended_->set_on(auth && auth->mode == HostAuthModeOption::PermanentPassword);
     technical_id_->set_text(LocalizedText(short_technical_id(QString::fromStdString(computer.host_id()))));
