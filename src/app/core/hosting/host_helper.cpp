@@ -16,6 +16,7 @@
 #include "app/core/hosting/host_launch_config.h"
 #include "app/core/hosting/host_service.h"
 #include "base/environment.h"
+#include "base/files.h"
 #include "base/strings.h"
 #include "base/udp_socket.h"
 #include "base/utf8.h"
@@ -229,6 +230,16 @@ QFuture<HostResult<HelperServiceStatus>> HostHelper::read_helper_service_status(
         if (is_number) status.pid = pid;
     }
     co_return status;
+}
+
+bool HostHelper::belongs_to_another_account(const std::string& account_id) {
+    constexpr std::size_t kMaxBytes = 1 << 16;
+    const auto state = base::state_folder();
+    if (!state) return false;
+    const auto settings = base::read_text_file(
+        state->parent_path() / "Library/LaunchAgents/com.quillomar.host.plist", kMaxBytes);
+    return settings && settings->contains("<key>QUILLOMAR_HOST_PRESENCE_ACCOUNT_ID</key>") &&
+           !settings->contains("<string>" + account_id + "</string>");
 }
 
 QFuture<HostPermissionProbe> HostHelper::probe_host_permissions() {

@@ -75,6 +75,8 @@ class HostHelper : public QObject {
     /// Installs the daemon as a service that trusts the signed-in user's account.
     QFuture<HostResult<void>> enable_hosting();
     QFuture<HostResult<void>> disable_hosting();
+    /// Returns true if the installed service trusts another account.
+    static bool belongs_to_another_account(const std::string& account_id);
     QFuture<HostResult<HelperServiceStatus>> read_helper_service_status();
     QFuture<HostPermissionProbe> probe_host_permissions();
 

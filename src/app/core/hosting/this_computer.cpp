@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "app/core/account/account_session_manager.h"
+#include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
 #include "app/core/connect/account_hosts.h"
 #include "app/core/hosting/host_files.h"
@@ -143,6 +144,17 @@ void ThisComputer::registration_changed() {
     const bool registered = registration_.host().state == HostRegistration::State::Registered;
     const bool is_new = !std::exchange(registered_, registered) && registered;
     if (is_new && !host_record()) load_host_alias();
+    if (is_new) adopt_service();
+}
+
+/// Installs the service again if another user of this computer has installed it. Otherwise, it would refuse
+/// the controllers of the account to which this computer belongs.
+QFuture<void> ThisComputer::adopt_service() {
+    const auto profile = co_await account_.require_profile();
+    if (!profile || busy_ || !HostHelper::belongs_to_another_account(profile->id)) co_return;
+    log_info("host", "the service was installed for another account");
+    const auto pending = finish(helper_.enable_hosting());
+    co_await pending;
 }
 
 // User actions

@@ -186,6 +186,19 @@ TEST_F(HostingPagesTest, SayThatTheComputerBelongsToAnotherAccount) {
     test.save_screenshots("this-device-of-another-account");
 }
 
+TEST_F(HostingPagesTest, TakeOverTheServiceOfAnotherAccount) {
+    const std::filesystem::path settings = home / "Library/LaunchAgents/com.quillomar.host.plist";
+    std::filesystem::create_directories(settings.parent_path());
+    std::ofstream(settings) << "<key>QUILLOMAR_HOST_PRESENCE_ACCOUNT_ID</key>\n<string>another id</string>";
+    set_up_host();
+    write_state("service", "\tstate = running\n\tpid = 1\n");
+    test.library.answer_always<call::account_register_host>({});
+    sign_in();
+    const auto& service = test.app.this_computer.service();
+    EXPECT_TRUE(wait_until([&] { return service && service->pid == 4242; })) << "it is installed again";
+    std::filesystem::remove(settings);
+}
+
 TEST_F(HostingPagesTest, ShowAuthorizationAndTheDaemonsStatus) {
     set_up_host();
     const auto now = std::to_string(base::unix_time_ms());
