@@ -7,6 +7,7 @@
 
 #include "base/suspension.h"
 #include "host/admission/host_trust.h"
+#include "host/trust/trust_floors.h"
 #include "host/trust/trust_state.h"
 
 namespace quillomar::host {
@@ -26,6 +27,7 @@ constexpr Duration kMaxRefusedDelay = 10s;
 
 constexpr std::string_view kNotRegistered = "host_not_registered";
 constexpr std::string_view kNotEnrolled = "host_not_enrolled";
+constexpr std::string_view kFloorDamaged = "trust_snapshot_floor_damaged";
 
 bool says_host_was_removed(const std::optional<std::string_view>& refusal) {
     return refusal == kNotRegistered || refusal == kNotEnrolled;
@@ -63,7 +65,8 @@ bool TrustWorker::sync(const std::stop_token& stop) {
     const SnapshotResult snapshot = sync_snapshot(stop);
     // A stored binding would otherwise admit controllers until it expires.
     if (snapshot.refusal) remove_enrollment_binding();
-    const Reason binding_refusal = snapshot.refusal ? std::nullopt : sync_binding(stop);
+    Reason binding_refusal = snapshot.refusal ? std::nullopt : sync_binding(stop);
+    if (!binding_refusal && load_epoch_floor().damaged()) binding_refusal = kFloorDamaged;
     if (stop.stop_requested()) return snapshot.answered;
     publish(snapshot.refusal, binding_refusal);
     // A session is ended only if the account service has answered, not if it can't be reached.
@@ -164,11 +167,11 @@ void TrustWorker::publish(Reason snapshot_refusal, Reason binding_refusal) {
     if (snapshot_refusal || !observed) record_trust_status({false, 0, base::unix_time_ms()});
 
     if (!log_.allows("refusal", std::string(*refusal), kRefusalLogInterval, base::monotonic_now())) return;
-    fmt::print(
-        stderr,
-        "[trust-sync] THIS HOST ADMITS NO CONTROLLER{}: {} (host_id={}). Enroll it from the Quillomar app "
-        "with a one-time verification code.\n",
-        observed ? " once enforced (observe mode)" : "", *refusal, service_->host_id());
+    fmt::print(stderr, "[trust-sync] THIS HOST ADMITS NO CONTROLLER{}: {} (host_id={}). {}\n",
+               observed ? " once enforced (observe mode)" : "", *refusal, service_->host_id(),
+               refusal == kFloorDamaged
+                   ? "Remove the damaged file."
+                   : "Enroll it from the Quillomar app with a one-time verification code.");
 }
 
 void TrustWorker::end_withdrawn_session() {

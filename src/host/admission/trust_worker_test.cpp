@@ -106,6 +106,11 @@ TEST_F(TrustWorkerTest, RefusesSnapshotsWhileTheEpochFloorIsDamaged) {
     state_.write("trust_snapshot_floor", "abc");
     EXPECT_THAT(sync(), HasSubstr("rejected: epoch floor is corrupt/unreadable; refusing v4 sync"));
     EXPECT_FALSE(std::filesystem::exists(state_.file("trusted_controllers_v4")));
+    EXPECT_EQ(issue(), "trust_snapshot_floor_damaged") << "host_status.json contains the reason";
+    std::filesystem::remove(state_.file("trust_snapshot_floor"));
+    sync();
+    EXPECT_EQ(issue(), "");
+    EXPECT_EQ(trusted(), 1u);
 }
 
 TEST_F(TrustWorkerTest, FullDiskDoesntLockControllersOut) {
