@@ -84,7 +84,7 @@ AdmissionResult AdmissionPipeline::query_reader(const AdmissionJob& job, const s
 
 void AdmissionPipeline::apply_verdicts(HostPublisher& hosts, Instant now) {
     while (const auto result = results_.try_recv()) verdicts_.apply(*result, queries_, hosts, now);
-    queries_.expire(now);
+    queries_.update(now);
     verdicts_.sweep(hosts, now);
 }
 

@@ -1,6 +1,7 @@
 #include "pop/admission/admission_queries.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "pop/source_prefix.h"
 
@@ -8,7 +9,8 @@ namespace quillomar::pop {
 namespace {
 
 constexpr Duration kDeadline = std::chrono::milliseconds(kAdmissionDeadlineMs);
-constexpr std::size_t kMaxPending = 512;
+constexpr std::size_t kMaxPending = 512, kMaxPostponed = 512;
+constexpr Duration kRetryInterval = 250ms;
 constexpr TokenRate kTotalRate{64, 32};
 
 }  // namespace
@@ -20,7 +22,13 @@ std::optional<QueryRefusal> AdmissionQueries::start(AdmissionRequest request, bo
     const std::uint64_t connection_id = request.connection_id;
     const bool within_rates = published || (sources_.take(request.source.ip, now) &&
                                             (!all_.low(now) || may_use_reserve(request, now)));
-    if (!within_rates || !all_.take(now)) return QueryRefusal::RateLimited;
+    if (!within_rates || !all_.take(now)) {
+        // Version 4 doesn't prove its address, so it could fill the table with forged hosts.
+        if (std::holds_alternative<protocol::RegistrationV5>(request.registration) &&
+            postponed_.size() < kMaxPostponed)
+            postponed_.insert_or_assign(connection_id, std::move(request));
+        return QueryRefusal::RateLimited;
+    }
     if (pending_.size() >= kMaxPending && !current_.contains(connection_id)) return QueryRefusal::PendingFull;
     drop_current(connection_id);
 
@@ -46,13 +54,17 @@ std::optional<AdmissionQueries::Query> AdmissionQueries::settle(std::uint64_t nu
     return std::move(query.mapped());
 }
 
-void AdmissionQueries::expire(Instant now) {
+void AdmissionQueries::update(Instant now) {
     // All queries have the same time limit, so the oldest one expires first.
     while (!pending_.empty() && pending_.begin()->second.deadline <= now) settle(pending_.begin()->first);
     std::erase_if(denied_, [&](const auto& denial) {
         const auto current = current_.find(denial.first);
         return current == current_.end() || current->second > denial.second;
     });
+    if (now < next_retry_) return;
+    next_retry_ = now + kRetryInterval;
+    for (auto& [connection_id, request] : std::exchange(postponed_, {}))
+        start(std::move(request), false, now);
 }
 
 void AdmissionQueries::record_denial(std::uint64_t connection_id) {
@@ -69,6 +81,7 @@ bool AdmissionQueries::superseded(std::uint64_t connection_id, std::uint64_t num
 }
 
 void AdmissionQueries::drop_current(std::uint64_t connection_id) {
+    postponed_.erase(connection_id);
     if (const auto current = current_.find(connection_id); current != current_.end()) {
         pending_.erase(current->second);
         current_.erase(current);

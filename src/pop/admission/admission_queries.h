@@ -31,7 +31,8 @@ class AdmissionQueries {
     AdmissionQueries(Submit submit, Instant now, double growth = 1);
 
     /// Starts a query and replaces an older one about the same host. For `published` hosts, the limit per
-    /// address doesn't apply, because a whole office can share one address.
+    /// address doesn't apply, because a whole office can share one address. A query that exceeds a limit is
+    /// started later, by update().
     std::optional<QueryRefusal> start(AdmissionRequest request, bool published, Instant now);
     /// Returns true if there are more queries than the trust reader can answer at the same time, or if the
     /// limit for all queries is nearly reached.
@@ -40,8 +41,9 @@ class AdmissionQueries {
     void withdraw(std::uint64_t connection_id) { drop_current(connection_id); }
     /// Removes an answered query and returns it. Returns std::nullopt if it was replaced, denied or dropped.
     std::optional<Query> settle(std::uint64_t number);
-    /// Drops queries that have timed out.
-    void expire(Instant now);
+    /// Drops queries that have timed out, and starts those that exceeded a limit earlier. Call it at least
+    /// once per second.
+    void update(Instant now);
 
     void record_denial(std::uint64_t connection_id);
     bool superseded(std::uint64_t connection_id, std::uint64_t number) const;
@@ -60,6 +62,10 @@ class AdmissionQueries {
     std::uint64_t next_ = 0;
     std::map<std::uint64_t, Query> pending_;
     std::unordered_map<std::uint64_t, std::uint64_t, KeyedHash> current_;  // current query per connection id
+    /// Requests that exceeded a limit. If the relay restarts, all hosts of an office register at the same
+    /// time, and would otherwise have to wait for their next registration.
+    std::map<std::uint64_t, AdmissionRequest> postponed_;  // by connection id
+    Instant next_retry_;
     // the denial applies to queries up to this number
     std::unordered_map<std::uint64_t, std::uint64_t, KeyedHash> denied_;
 };

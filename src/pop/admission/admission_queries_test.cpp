@@ -40,6 +40,16 @@ TEST_F(AdmissionQueriesTest, LimitsQueriesPerSourceAndInTotal) {
     EXPECT_EQ(start(64, 164), QueryRefusal::RateLimited);
 }
 
+TEST_F(AdmissionQueriesTest, HostsOfAnOfficeDontWaitForTheirNextRegistration) {
+    constexpr std::size_t kHosts = 40;
+    for (std::uint64_t i = 0; i < kHosts; ++i) start(i, 1);
+    for (int i = 0; i < 9; ++i) {
+        now_ += 1s;
+        queries_.update(now_);
+    }
+    EXPECT_EQ(submitted_.size(), kHosts);
+}
+
 TEST_F(AdmissionQueriesTest, ForgedHostsDontExhaustTheQueryLimit) {
     const auto made_up = [&](std::uint8_t network, std::uint8_t number, auto registration) {
         AdmissionRequest request;
@@ -82,7 +92,7 @@ TEST_F(AdmissionQueriesTest, IsBoundedAndDropsExpiredQueries) {
     EXPECT_EQ(start(600, 600), QueryRefusal::PendingFull);
     EXPECT_FALSE(start(511, 601));
     now_ += 8s;
-    queries_.expire(now_);
+    queries_.update(now_);
     EXPECT_EQ(queries_.pending(), 0u);
 }
 
