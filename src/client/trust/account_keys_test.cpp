@@ -110,6 +110,20 @@ TEST_F(AccountKeysTest, DamagedStateDoesntExposeTheDeviceKeyToOthers) {
     EXPECT_EQ(device_key("ada"), file_of_ada);
 }
 
+TEST_F(AccountKeysTest, ReadErrorAtSignInDoesntExposeTheDeviceKeyToOthers) {
+    const auto file_of_ada = device_key("ada");
+    const std::filesystem::path state = trust_state_path(""), hidden = home.folder() / "hidden";
+    std::filesystem::rename(state, hidden);
+    std::filesystem::create_directory(state);
+    device_key("bob");
+    std::filesystem::remove(state);
+    std::filesystem::rename(hidden, state);
+    EXPECT_EQ(controller_key(), "persistence_error");
+
+    EXPECT_EQ(device_key("ada"), file_of_ada);
+    EXPECT_EQ(controller_key(), "none");
+}
+
 TEST_F(AccountKeysTest, KeyFinishedAfterTheNextSignInIsDiscarded) {
     device_key("bob");
     EXPECT_EQ(create_key("ada"), "account_mismatch");

@@ -39,7 +39,13 @@ std::expected<LoadedCustody, Error> load_connection_controller_custody(
                                        "key ({}): {}",
                                        state.error().code, state.error().message));
     }
-    if (!state->controller) return nullptr;
+    if (!state->controller) {
+        // If the state couldn't be read when the user signed in, another account's device key may be in use.
+        if (!expected_account || state->account_id.empty() || state->account_id == *expected_account)
+            return nullptr;
+        return trust_error("persistence_error",
+                           "this device key belongs to another account; restart Quillomar");
+    }
     if (expected_account && *expected_account != state->controller->account_id) {
         return trust_error("account_mismatch", "persisted controller key belongs to another account");
     }
