@@ -8,6 +8,7 @@
 #include "app/core/account/controller_capability_store.h"
 #include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
+#include "app/core/connect/connect_failure.h"
 #include "client/bridge/calls.h"
 
 namespace quillomar::app {
@@ -100,6 +101,7 @@ QFuture<void> TrustCenter::refresh_trust_center() {
     const auto local = co_await library_.ask<call::trust_local_status>();
     if (!is_current(generation)) co_return;
     state_.key_known = true;
+    state_.key_error = local.error;
     if (local.status && local.status->controller_key) set_key(local.status->controller_key);
     Q_EMIT changed();
     co_await refresh_grants();
@@ -141,6 +143,13 @@ QFuture<void> TrustCenter::generate_from_page() {
     if (!hardware.available || !is_current(generation) || state_.generating || !state_.key_known ||
         state_.controller_key)
         co_return;
+    if (state_.key_error) {
+        // Nothing can be stored next to a damaged key. It has to be replaced.
+        const ConnectFailure failure{.kind = ConnectFailureKind::ControllerKeyUnusable};
+        const std::string details = state_.key_error->code + ": " + state_.key_error->message;
+        co_await recover_controller_key(connect_failure_text(failure), QString::fromStdString(details));
+        co_return;
+    }
     state_.generating = true;
     state_.generate_error.reset();
     Q_EMIT changed();

@@ -96,6 +96,21 @@ TEST_F(TrustCenterPageTest, GeneratesAKey) {
     test.save_screenshots("trust-no-grant");
 }
 
+TEST_F(TrustCenterPageTest, OffersToReplaceADamagedKey) {
+    open();
+    test.library.answer_always<call::trust_local_status>(
+        {.error = {{"invalid_bundle", "malformed trust state line", {}}}});
+    test.process_pending_events();
+    test.click("trust-generate-key");
+    test.click("question-details");
+    test.click("details-copy");
+    EXPECT_EQ(copied_text(), "invalid_bundle: malformed trust state line");
+    test.press(Qt::Key_Escape);
+    test.click("dialog-primary");
+    test.click("dialog-primary");
+    test.library.answer<call::trust_regenerate_unusable_controller_key>({.summary = kSummary});
+}
+
 TEST_F(TrustCenterPageTest, ApprovesWithTheCode) {
     open(grant("PENDING"));
     provide_key();
