@@ -267,12 +267,22 @@ TEST(Connect, AcceptsADenialOnlyIfNoOtherAnswerFollows) {
     host.start();
     EXPECT_EQ(failure(host.params()), "");
 
-    UdpHost denying;
-    denying.host.trusted.clear();
-    denying.start();
-    EXPECT_TRUE(testing::takes_less_than(3s, [&] {
-        EXPECT_EQ(failure(denying.params()), "authorization denied: host_authorization_denied");
-    }));
+    for (const PayloadType denied : {PayloadType::HsClientHello, PayloadType::HsClientAuth}) {
+        UdpHost denying;
+        denying.host.trusted.clear();
+        if (denied == PayloadType::HsClientHello) {
+            denying.host.network = [](Frame frame) {
+                if (frame.payload_type == PayloadType::HsChunk)
+                    frame = transport::handshake_frame(frame.connection_id, PayloadType::HsCandidateFailed, 2,
+                                                       {});
+                return std::vector{frame};
+            };
+        }
+        denying.start();
+        EXPECT_TRUE(testing::takes_less_than(3s, [&] {
+            EXPECT_EQ(failure(denying.params()), "authorization denied: host_authorization_denied");
+        }));
+    }
 }
 
 TEST(Connect, IgnoresAForgedDenialLongBeforeTheAnswer) {

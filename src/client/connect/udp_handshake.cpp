@@ -93,11 +93,11 @@ class Attempt : public transport::UdpFrameTransport {
         const bool denies = type == PayloadType::HsCandidateFailed;
         if (denies ||
             (type == PayloadType::HsHostHello && !protocol::parse_host_hello_v2(frame->payload, nonce_))) {
-            // Hosts send a denial in reply to a ClientAuth, and a HostHello in reply to the cookie. Hosts of
-            // other versions send one that can't be parsed. But anyone on the network can forge both, so they
-            // only count if no other answer follows by the time at which the host's own answer is due.
-            const bool is_due =
-                last_.payload_type == (denies ? PayloadType::HsClientAuth : PayloadType::HsClientHello);
+            // Hosts send a denial in reply to a ClientAuth or to the cookie, and a HostHello in reply to the
+            // cookie. Hosts of other versions send one that can't be parsed. But anyone on the network can
+            // forge both, so they only count if no other answer follows by the time at which the host's own
+            // answer is due.
+            const bool is_due = denies ? !password_sent() : !auth_sent();
             if (!is_due || is_first_hello() || frame->connection_id != last_.connection_id)
                 return transport::Stray{};
             denial_ = *frame;
@@ -138,6 +138,8 @@ class Attempt : public transport::UdpFrameTransport {
     /// Returns true if the password has been sent. No other attempt may follow then: the host limits the
     /// number of attempts, and a one-time code may already be used up.
     bool password_sent() const { return last_.payload_type == PayloadType::AuthPassword; }
+    /// Returns true if the host's identity was verified and the controller has sent its proof of identity.
+    bool auth_sent() const { return last_.payload_type != PayloadType::HsClientHello; }
     /// Returns a refusal that seems to be from the host. It isn't authenticated.
     const std::optional<ConnectError>& refusal() const { return refusal_; }
     /// Returns true if the host has answered the first message.
@@ -229,7 +231,10 @@ std::expected<transport::ControllerSessions, ConnectError> run_udp_handshake(
         connection_attempt.password_sent |= attempt.password_sent();
         if (attempt.answered()) limit = std::min(deadline, start + 2 * first_answer);
         const Instant now = base::monotonic_now();
-        const bool rejected = !attempt.timed_out() && may_be_forged(keys.error());
+        const bool denied_early =
+            std::holds_alternative<connect_error::HostAuthorizationDenied>(keys.error()) &&
+            !attempt.auth_sent();
+        const bool rejected = !attempt.timed_out() && (may_be_forged(keys.error()) || denied_early);
         if ((!attempt.timed_out() && !rejected) || attempt.password_sent() ||
             connection_attempt.other_path_answered_first())
             return keys;
