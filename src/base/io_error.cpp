@@ -68,7 +68,8 @@ IoError IoError::bare(IoErrorKind kind) { return {Form::Bare, kind, 0, std::stri
 
 bool IoError::is_unreachable() const {
     return kind_ == IoErrorKind::NetworkUnreachable || kind_ == IoErrorKind::HostUnreachable ||
-           kind_ == IoErrorKind::NetworkDown || kind_ == IoErrorKind::AddrNotAvailable;
+           kind_ == IoErrorKind::NetworkDown || kind_ == IoErrorKind::AddrNotAvailable ||
+           kind_ == IoErrorKind::PermissionDenied;
 }
 
 std::string IoError::message() const {

@@ -81,8 +81,8 @@ class IoError {
     int code() const { return code_; }
     /// Returns true if no data arrived in time, but nothing failed.
     bool is_timeout() const { return kind_ == IoErrorKind::TimedOut || kind_ == IoErrorKind::WouldBlock; }
-    /// Returns true if this computer has no route to the peer at the moment, for example because it is
-    /// changing networks.
+    /// Returns true if this computer can't send to the peer at the moment: it has no route, for example while
+    /// changing networks, or its firewall blocks the packet, for example while a VPN reconnects.
     bool is_unreachable() const;
     /// Returns a message for users, such as `No such file or directory (os error 2)`.
     std::string message() const;

@@ -1,11 +1,13 @@
 #include "transport/frame_transport.h"
 
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
 
 #include <atomic>
 
 #include "base/testing/eventually.h"
 #include "base/testing/loopback.h"
+#include "base/testing/refused_calls.h"
 #include "base/thread.h"
 
 namespace quillomar::transport {
@@ -64,6 +66,16 @@ TEST_F(UdpTransport, CarriesFramesBothWays) {
     Frame too_long = ping(7);
     too_long.payload.resize(1400);
     EXPECT_EQ(message(transport.send_frame(too_long).error()), "protocol: frame encode failed");
+}
+
+TEST_F(UdpTransport, SessionContinuesIfTheNetworkOrFirewallRefusesAFrame) {
+    const auto session = transport.clone_sender();
+    for (const int error : {ENETUNREACH, EPERM}) {
+        testing::with_refused_calls({{SYS_sendto, error}}, [&] {
+            EXPECT_TRUE(session->send_frame(ping(1)));
+            EXPECT_FALSE(transport.send_frame(ping(1))) << "a handshake fails immediately";
+        });
+    }
 }
 
 TEST_F(UdpTransport, SkipsNoiseAndFramesOfUnknownSenders) {
