@@ -76,6 +76,7 @@ std::vector<Bytes> ClipboardChunkSender::poll(Instant now) {
     }
     if (round_sent_) {
         if (now - *round_sent_ < kRoundTimeout) return {};
+        end_was_lost_ = true;
         start_round(now);
         if (outcome_) return {};
     }
@@ -86,7 +87,10 @@ std::vector<Bytes> ClipboardChunkSender::poll(Instant now) {
         std::uint16_t index = queue_.front();
         queue_.pop_front();
         bool ends_round = queue_.empty();
-        if (!acked_[index] || ends_round) batch.push_back(encoded_chunk(index, ends_round));
+        // A slow network drops the end of each batch, but its first chunk arrives.
+        bool wants_ack = ends_round || (end_was_lost_ && batch.empty());
+        if (!acked_[index] || ends_round) batch.push_back(encoded_chunk(index, wants_ack));
+        if (ends_round) last_of_round_ = index;
     }
     if (queue_.empty()) round_sent_ = now;
     next_batch_ = now + kBatchInterval;
@@ -122,9 +126,12 @@ void ClipboardChunkSender::on_ack(const ClipboardChunkAck& ack, Instant now) {
     }
     if (ack.chunk_count != acked_.size()) return;
     for (std::size_t i = 0; i < acked_.size(); ++i) {
-        if (ack.has(i)) acked_[i] = true;
+        if (!ack.has(i) || acked_[i]) continue;
+        acked_[i] = true;
+        round_ = 1;  // only rounds without progress are limited
     }
-    if (round_sent_) start_round(now);
+    // Otherwise the end of the round may still be in flight.
+    if (round_sent_ && ack.has(last_of_round_)) start_round(now);
 }
 
 bool ClipboardChunkReceiver::Assembly::fits(const ClipboardChunk& chunk) const {

@@ -12,7 +12,7 @@ enum class ChunkSendOutcome { Delivered, Rejected, Stale, TimedOut };
 DEBUG_ENUM(ChunkSendOutcome, Delivered, Rejected, Stale, TimedOut)
 
 /// Sends a text in chunks and repeats missing ones, until the receiver has the whole text or 30 seconds have
-/// passed.
+/// passed. Gives up earlier if 12 rounds in a row make no progress.
 class ClipboardChunkSender {
  public:
     static std::expected<ClipboardChunkSender, ClipboardChunkError> create(std::uint32_t transfer_id,
@@ -40,6 +40,8 @@ class ClipboardChunkSender {
     std::array<std::uint8_t, 32> sha256_;
     std::vector<bool> acked_;
     std::deque<std::uint16_t> queue_;  ///< chunks to send in this round
+    std::uint16_t last_of_round_ = 0;
+    bool end_was_lost_ = false;  ///< the receiver hasn't acknowledged the last chunk of a round
     int round_ = 1;
     Instant created_;
     Instant next_batch_;

@@ -69,6 +69,26 @@ TEST(ClipboardChunkSender, ResendsMissingChunks) {
     EXPECT_TRUE(sender.poll(kStart + 5s).empty());
 }
 
+TEST(ClipboardChunkSender, DeliversALongTextOverASlowNetwork) {
+    constexpr std::size_t kQueue = 15;     // packets that the router buffers; it drops all others
+    constexpr Duration kPerPacket = 33ms;  // 300 kbit/s
+    auto sender = ClipboardChunkSender::create(1, std::string(kMaxClipboardTextLen, 'x'), kStart).value();
+    ClipboardChunkReceiver receiver;
+    std::deque<ClipboardChunk> queue;
+    Instant next_arrival = kStart;
+    for (Instant now = kStart; !sender.outcome(); now += 1ms) {
+        for (ClipboardChunk& chunk : decoded(sender.poll(now)))
+            if (queue.size() < kQueue) queue.push_back(std::move(chunk));
+        if (queue.empty() || now < next_arrival) continue;
+        next_arrival = now + kPerPacket;
+        ChunkReceipt receipt = receiver.on_chunk(queue.front(), now);
+        queue.pop_front();
+        if (receipt.text) receipt.ack = receiver.finish(1, true, now);
+        if (receipt.ack) sender.on_ack(*receipt.ack, now);
+    }
+    EXPECT_EQ(sender.outcome(), ChunkSendOutcome::Delivered);
+}
+
 TEST(ClipboardChunkSender, GivesUpAfterTwelveRoundsOrThirtySeconds) {
     auto silent = ClipboardChunkSender::create(1, "text", kStart).value();
     int rounds = 0;
