@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include "base/files.h"
 #include "client/keys/account_key_files.h"
 #include "client/trust/trust_state.h"
 
@@ -21,20 +20,6 @@ std::string owner_of(const TrustState& state) {
     if (state.controller && !state.controller->account_id.empty()) return state.controller->account_id;
     if (!state.account_id.empty()) return state.account_id;
     return state.latch ? state.latch->account_id : "";
-}
-
-/// Returns the account that a damaged state still names, or std::nullopt.
-std::optional<std::string> owner_of_damaged(const path& file) {
-    constexpr std::size_t kMaxFileSize = 1 << 20;
-    const Bytes content = base::read_file(file, kMaxFileSize).value_or(Bytes());
-    const std::string text(content.begin(), content.end());
-    for (const std::string_view name : {"\ncontroller.account_id=", "\naccount_id="}) {
-        const std::size_t entry = text.find(name);
-        if (entry == std::string::npos) continue;
-        const std::size_t start = entry + name.size(), end = text.find('\n', start);
-        if (end != std::string::npos && end > start) return text.substr(start, end - start);
-    }
-    return std::nullopt;
 }
 
 /// Returns the state that this account had before another account's key took its place. Older versions kept
@@ -64,7 +49,8 @@ std::expected<path, transport::IdentityError> use_account_keys(const std::string
         const auto first = read_trust_state(trust_state_path(""));
         // If a damaged state doesn't name its account, it becomes the state of the account that replaces it.
         const std::string owner =
-            first ? owner_of(*first) : owner_of_damaged(trust_state_path("")).value_or(account_id);
+            first ? owner_of(*first)
+                  : account_in_damaged_trust_state(trust_state_path("")).value_or(account_id);
         if (owner.empty() || owner == account_id) files.suffix.clear();
         is_new = owner != account_id;
     }

@@ -2,8 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "base/hex.h"
+#include <fstream>
 
+#include "base/hex.h"
 #include "client/account/registration.h"
 #include "client/keys/account_key_files.h"
 #include "client/testing/key_store.h"
@@ -122,6 +123,24 @@ TEST_F(AccountKeysTest, ReadErrorAtSignInDoesntExposeTheDeviceKeyToOthers) {
 
     EXPECT_EQ(device_key("ada"), file_of_ada);
     EXPECT_EQ(controller_key(), "none");
+}
+
+TEST_F(AccountKeysTest, ReplacingAnUnreadableStateDoesntExposeTheDeviceKeyToOthers) {
+    const std::filesystem::path state = trust_state_path("");
+    for (const bool is_readable : {true, false}) {
+        std::filesystem::remove_all(state);
+        device_key("ada");
+        const std::string device_of_ada = device_id();
+        std::filesystem::remove(state);
+        // Root, who may run this test, can read any file, but not a folder.
+        if (is_readable)
+            std::ofstream(state) << "damaged";
+        else
+            std::filesystem::create_directory(state);
+        device_key("bob");
+        ASSERT_TRUE(replace_unusable_controller_key("bob", "laptop"));
+        EXPECT_NE(device_id(), device_of_ada);
+    }
 }
 
 TEST_F(AccountKeysTest, KeyFinishedAfterTheNextSignInIsDiscarded) {

@@ -81,6 +81,16 @@ TEST_F(ControllerKeys, UnreadableStateIsntTreatedAsAMissingKey) {
     EXPECT_EQ(custody("account-1"), "usable");
 }
 
+TEST_F(ControllerKeys, AStateThatBelongsToRootCanBeReplaced) {
+    const auto file = trust_state_path("");
+    std::filesystem::create_directories(file);  // because root, who may run this test, can read any file
+    EXPECT_EQ(custody(), "trust_state_unreadable");
+    const auto recovery = replace_unusable_controller_key("account-1", "laptop");
+    ASSERT_TRUE(recovery) << recovery.error().message;
+    EXPECT_TRUE(std::filesystem::is_directory(recovery->stale_backup_path.value()));
+    EXPECT_EQ(custody("account-1"), "usable");
+}
+
 TEST_F(ControllerKeys, AreUnavailableWithoutAKeyStore) {
     home.environment().unset("HOME");
     const auto refused = trust_generate_controller_key("account-1", "laptop");

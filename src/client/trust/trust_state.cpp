@@ -206,6 +206,13 @@ std::expected<Loaded, Error> load(const std::filesystem::path& path) {
     return Loaded{std::move(state), ("\n" + *text).find("\nlast_verify.") != std::string::npos};
 }
 
+Outcome<Error> rename_file(const std::filesystem::path& file, const std::filesystem::path& new_name) {
+    std::error_code error;
+    std::filesystem::rename(file, new_name, error);
+    if (!error || error == std::errc::no_such_file_or_directory) return {};
+    return persistence_error("failed to rename " + file.string(), base::IoError::os(error.value()));
+}
+
 }  // namespace
 
 std::filesystem::path trust_state_path(std::string_view suffix) {
@@ -261,13 +268,44 @@ std::expected<std::optional<std::string>, Error> back_up_trust_state() {
     return trust_error("persistence_error", "no free trust state backup name");
 }
 
+std::optional<std::string> account_in_damaged_trust_state(const std::filesystem::path& path) {
+    const Bytes content = base::read_file(path, kMaxFileSize).value_or(Bytes());
+    const std::string text(content.begin(), content.end());
+    for (const std::string_view name : {"\ncontroller.account_id=", "\naccount_id="}) {
+        const std::size_t entry = text.find(name);
+        if (entry == std::string::npos) continue;
+        const std::size_t start = entry + name.size(), end = text.find('\n', start);
+        if (end != std::string::npos && end > start) return text.substr(start, end - start);
+    }
+    return std::nullopt;
+}
+
 std::expected<std::optional<std::string>, Error> back_up_damaged_trust_state() {
     const std::filesystem::path path = current_path();
-    if (load(path) || !base::read_file(path, kMaxFileSize)) return std::nullopt;
-    TRY(auto copy, back_up_trust_state());
+    if (load(path)) return std::nullopt;
+    const auto content = base::read_file(path, kMaxFileSize);
+    // A file that belongs to another user, such as root, can't be copied, but it can be renamed.
+    const bool is_foreign = !content && (content.error().kind() == base::IoErrorKind::PermissionDenied ||
+                                         content.error().kind() == base::IoErrorKind::IsADirectory);
+    if (!content && !is_foreign) return std::nullopt;
+
+    const AccountKeyFiles files = AccountKeyFiles::current();
+    const std::string extension = fmt::format("{}.bak", base::unix_time_ms());
+    if (files.suffix.empty() && files.account_id != account_in_damaged_trust_state(path)) {
+        // The device key could belong to another account, which has used this computer before.
+        const std::filesystem::path key = files.device_key().value_or("");
+        TRY_DO(rename_file(key, key.string() + "." + extension));
+    }
+    std::optional<std::string> backup;
+    if (is_foreign) {
+        backup = (path.parent_path() / (std::string(kTrustStateBackup) + extension)).string();
+        TRY_DO(rename_file(path, *backup));
+    } else {
+        TRY(backup, back_up_trust_state());
+    }
     // Records the account, otherwise the next one that signs in could take over its device key.
-    TRY_DO(store({.account_id = AccountKeyFiles::current().account_id.value_or("")}, path));
-    return copy;
+    TRY_DO(store({.account_id = files.account_id.value_or("")}, path));
+    return backup;
 }
 
 std::expected<Bytes, Error> parse_trust_hex(std::string_view text, std::size_t length) {

@@ -41,8 +41,11 @@ inline constexpr std::string_view kTrustStateBackup = "trust-state-v1.stale-cont
 /// file. Call it from within a change.
 std::expected<std::optional<std::string>, TrustBridgeErrorInfo> back_up_trust_state();
 
-/// Copies a damaged file to a backup, and replaces it with an empty state. Returns the backup's path, or
-/// std::nullopt if the file is valid, missing or can't be read at the moment.
+/// Returns the account that a damaged file still names, or std::nullopt.
+std::optional<std::string> account_in_damaged_trust_state(const std::filesystem::path& path);
+/// Moves a file that is damaged or belongs to another user to a backup, and replaces it with an empty state.
+/// Unless the file names the signed-in account, the device key is also moved to a backup. Returns the path of
+/// the file's backup, or std::nullopt if the file is valid, missing or can't be read at the moment.
 std::expected<std::optional<std::string>, TrustBridgeErrorInfo> back_up_damaged_trust_state();
 
 /// Decodes exactly 2 * `length` hexadecimal digits. Ignores whitespace around them.
