@@ -193,6 +193,7 @@ Outcome<std::string> ClipboardExchange::put_on_clipboard(std::string text) {
     if (!clipboard_->set_text(std::move(text))) return fail(std::string("NSPasteboard setString failed"));
     // The next poll() recognizes the text by this, unless the user has copied something else by then.
     from_controller_ = digest;
+    to_controller_.reset();  // the controller's clipboard no longer contains the last text from here
     return {};
 }
 

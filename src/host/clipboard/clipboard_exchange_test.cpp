@@ -139,6 +139,16 @@ TEST_F(ClipboardExchangeTest, SendsTextThatIsCopiedRightAfterTheControllersText)
     EXPECT_EQ(text_at_controller(), "newer");
 }
 
+TEST_F(ClipboardExchangeTest, ResendsTextThatTheControllerHasReplaced) {
+    abilities = kTakesChunks;
+    clipboard->copy("from the host");
+    EXPECT_EQ(text_at_controller(), "from the host");
+    EXPECT_EQ(send_in_chunks(7, "from the controller"), ClipboardAckStatus::Complete);
+    poll();
+    clipboard->copy("from the host");
+    EXPECT_EQ(text_at_controller(), "from the host");
+}
+
 TEST_F(ClipboardExchangeTest, ResendsTextThatDidNotArrive) {
     abilities = kTakesChunks;
     clipboard->copy("x");
