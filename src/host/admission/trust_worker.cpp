@@ -170,7 +170,7 @@ void TrustWorker::publish(Reason snapshot_refusal, Reason binding_refusal) {
     fmt::print(stderr, "[trust-sync] THIS HOST ADMITS NO CONTROLLER{}: {} (host_id={}). {}\n",
                observed ? " once enforced (observe mode)" : "", *refusal, service_->host_id(),
                refusal == kFloorDamaged
-                   ? "Remove the damaged file."
+                   ? "It is waiting for a newly signed trust snapshot."
                    : "Enroll it from the Quillomar app with a one-time verification code.");
 }
 

@@ -30,8 +30,10 @@ class TrustWorkerTest : public ::testing::Test {
                       {"enrollment-binding", {.body = binding()}}});
     }
 
-    std::string snapshot(std::uint64_t epoch, const std::vector<KeyHolder>& controllers) const {
-        Json body = testing::snapshot_body(4, base::unix_time_ms());
+    std::string snapshot(std::uint64_t epoch, const std::vector<KeyHolder>& controllers,
+                         std::uint64_t issued_at_ms = base::unix_time_ms()) const {
+        Json body = testing::snapshot_body(4, issued_at_ms);
+        body["expires_at_ms"] = base::unix_time_ms() + 60'000;
         body["epoch"] = epoch;
         for (const auto& controller : controllers) {
             body["governance_controllers"].push_back(testing::access_entry(controller));
@@ -102,13 +104,16 @@ TEST_F(TrustWorkerTest, DetectsTheHostsRegistrationSoon) {
     ::testing::internal::GetCapturedStderr();
 }
 
-TEST_F(TrustWorkerTest, RefusesSnapshotsWhileTheEpochFloorIsDamaged) {
+TEST_F(TrustWorkerTest, OnlyANewSnapshotReplacesADamagedEpochFloor) {
     state_.write("trust_snapshot_floor", "abc");
+    answer("trust-snapshot", {.body = snapshot(4, {controller_}, base::unix_time_ms() - 65'000)});
     EXPECT_THAT(sync(), HasSubstr("rejected: epoch floor is corrupt/unreadable; refusing v4 sync"));
     EXPECT_FALSE(std::filesystem::exists(state_.file("trusted_controllers_v4")));
     EXPECT_EQ(issue(), "trust_snapshot_floor_damaged") << "host_status.json contains the reason";
-    std::filesystem::remove(state_.file("trust_snapshot_floor"));
-    sync();
+    EXPECT_EQ(trusted(), 0u);
+
+    answer("trust-snapshot", {.body = snapshot(5, {controller_})});
+    EXPECT_THAT(sync(), HasSubstr("the floor is now 5"));
     EXPECT_EQ(issue(), "");
     EXPECT_EQ(trusted(), 1u);
 }

@@ -10,6 +10,10 @@ namespace {
 
 using namespace sync_outcome;
 
+/// The account service signs its snapshot again for each request. A snapshot that was signed within this time
+/// isn't an old one.
+constexpr std::uint64_t kJustSignedMs = 60'000;
+
 /// The only field that is needed to determine the document's kind.
 struct Schema {
     std::string schema;
@@ -60,6 +64,7 @@ SyncOutcome sync_trust_snapshot(const std::string& envelope, const SnapshotAccou
     const TrustFloor acl_floor = has_acl_version ? load_acl_version_floor() : TrustFloor();
     if (acl_floor.damaged())
         return Rejected{fmt::format("ACL-version floor is corrupt/unreadable; refusing v{} sync", version)};
+    if (now_ms < snapshot->issued_at_ms + kJustSignedMs) repair_epoch_floor(snapshot->epoch);
     const TrustFloor epoch_floor = load_epoch_floor();
     if (epoch_floor.damaged())
         return Rejected{fmt::format("epoch floor is corrupt/unreadable; refusing v{} sync", version)};

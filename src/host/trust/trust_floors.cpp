@@ -44,7 +44,7 @@ TrustFloor load_epoch_floor() {
         fmt::print(
             stderr,
             "[trust] epoch-floor file {} is damaged or unreadable; refusing every trust snapshot until "
-            "it is repaired or removed\n",
+            "the account service has signed a new one\n",
             path->string());
     }
     return floor;
@@ -69,6 +69,16 @@ void raise_epoch_floor(std::uint64_t epoch) {
                    "until this write succeeds\n",
                    epoch, path->string(), written.error().message());
     }
+}
+
+void repair_epoch_floor(std::uint64_t epoch) {
+    std::lock_guard lock(epoch_floor_lock);
+    const auto path = epoch_floor_path();
+    if (!load(path).damaged()) return;
+    const auto written = base::store_file(*path, bytes_of(std::to_string(epoch)), 0666);
+    fmt::print(stderr, "[trust] epoch-floor file {} was damaged; {}\n", path->string(),
+               written ? fmt::format("the floor is now {}", epoch)
+                       : "replacing it failed: " + written.error().message());
 }
 
 TrustFloor load_acl_version_floor() { return load(acl_version_floor_path()); }
