@@ -92,8 +92,14 @@ class FileService::Worker {
     }
 
     Duration timeout() const {
-        if (allowed_ > 0 && dispatcher_.may_send()) return Duration::zero();
-        return dispatcher_.busy() ? kTick : kIdleTick;
+        if (!dispatcher_.busy()) return kIdleTick;
+        if (!dispatcher_.may_send()) return kTick;
+        if (allowed_ > 0) return Duration::zero();
+        if (shared_->allowance == 0) return kTick;
+        // On a slow network, transfers must use the whole permitted rate. Otherwise the session wouldn't
+        // notice that the network has become faster.
+        return std::clamp<Duration>(pacing_.next_due() - kMaxQueueDelay / 2 - base::monotonic_now(), 1ms,
+                                    kTick);
     }
 
     std::uint64_t allowance(Instant now) {
