@@ -249,7 +249,7 @@ StreamStep StreamLoop::on_video_repair(Frame& frame, Instant now) {
     if (link_.listener.reliable_ordered()) return {};
     if (!link_.open(frame, "    [video-repair] ignoring undecryptable NACK")) return {};
     const auto nack = protocol::VideoRepairNack::decode(frame.payload);
-    if (nack) return sender_.repair(*nack, video_.qos.bandwidth(), now);
+    if (nack) return sender_.repair(*nack, video_, now);
     fmt::print(stderr, "    [video-repair] ignoring bad NACK: {}\n", base::debug(nack.error()));
     return {};
 }

@@ -188,6 +188,10 @@ VideoPacer::Submitted VideoPacer::submit(PacketBatch batch, const base::SocketAd
     return Submitted::Queued;
 }
 
+void VideoPacer::discard_repairs() {
+    while (const auto repair = shared_->repairs.try_recv()) shared_->discard(*repair, 0);
+}
+
 std::uint64_t VideoPacer::queued_bytes() const { return shared_->queued_bytes; }
 
 std::uint64_t VideoPacer::queued_fresh_bytes() const {

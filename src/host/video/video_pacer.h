@@ -35,6 +35,8 @@ class VideoPacer {
     /// Queues a newly encoded frame (`fresh`), or repairs, which are sent first and have a separate budget. A
     /// batch that isn't queued is dropped.
     Submitted submit(PacketBatch batch, const base::SocketAddress& destination, bool fresh);
+    /// Drops all repairs that aren't sent yet.
+    void discard_repairs();
     /// Returns how many bytes aren't sent yet, including repairs.
     std::uint64_t queued_bytes() const;
     /// Returns how many bytes of new frames aren't sent yet.

@@ -16,6 +16,9 @@ constexpr std::uint64_t kMinBacklogLimit = 512 * 1024;
 constexpr Duration kEncodingTime = 10ms;
 constexpr Duration kRetryInterval = 10ms;
 constexpr Duration kRepairAgainAfter = 35ms;
+/// If the network needs longer than this for a missing frame and all later ones, a new keyframe arrives
+/// sooner. This happens if the bandwidth drops while the picture is moving.
+constexpr Duration kMaxCatchUpTime = 3s;
 constexpr std::size_t kSealTag = 16;
 
 SessionEnd pacer_gone() { return SessionEnd::because("video pacer thread stopped"); }
@@ -32,6 +35,7 @@ bool EgressBudget::take(std::size_t bytes, Instant now) {
 }
 
 Duration VideoSender::time_until_next_frame(const BandwidthEstimator& bandwidth, Instant now) const {
+    if (now < paused_until_) return paused_until_ - now;
     const std::uint64_t queued = pacer_->queued_bytes();
     // A second frame before the bandwidth is known could occupy a slow network for seconds.
     if (bandwidth.available_bytes(sent_bytes(), now) == 0 || bandwidth.measuring(sent_bytes(), now))
@@ -171,10 +175,30 @@ bool VideoSender::is_still_queued(const VideoChunkPacket& chunk) const {
     return chunk.header.offset * newest_.bytes >= sent * chunk.header.coded_frame_bytes;
 }
 
-StreamStep VideoSender::repair(const protocol::VideoRepairNack& nack, const BandwidthEstimator& bandwidth,
-                               Instant now) {
+/// Ignores the last keyframe, because another one wouldn't arrive sooner.
+bool VideoSender::is_too_far_behind(const protocol::VideoRepairNack& nack,
+                                    const BandwidthEstimator& bandwidth) const {
+    const std::uint64_t limit = bandwidth.bytes_per_second() * (kMaxCatchUpTime / 1s);
+    return std::ranges::any_of(nack.requests, [&](const protocol::VideoRepairRequest& request) {
+        return request.frame_id > newest_keyframe_id_ && history_.bytes_since(request.frame_id) > limit;
+    });
+}
+
+StreamStep VideoSender::repair(const protocol::VideoRepairNack& nack, SessionVideo& video, Instant now) {
+    const BandwidthEstimator& bandwidth = video.qos.bandwidth();
+    if (awaiting_keyframe_) return {};  // it replaces all missing frames
     // The controller requests the end of the first video frame, although it is still in flight.
     if (!bandwidth.known() && bandwidth.available_bytes(sent_bytes(), now) == 0) return {};
+    if (is_too_far_behind(nack, bandwidth)) {
+        fmt::print(stderr, "    [video-repair] too much is missing: sending a keyframe instead\n");
+        pacer_->discard_repairs();
+        awaiting_keyframe_ = true;
+        // The size of the keyframe depends on the estimated bandwidth, which is still too high until the
+        // queue is empty.
+        paused_until_ = now + std::min(bandwidth.queueing_delay(now), kMaxCatchUpTime);
+        video.request_keyframe(now);
+        return {};
+    }
     // A repair can still be in the queue when the controller requests it again.
     const Duration waiting(pacer_->queued_bytes() * 1'000'000'000 / bandwidth.bytes_per_second());
     const Duration interval = kRepairAgainAfter + bandwidth.queueing_delay(now) + waiting;

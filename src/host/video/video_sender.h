@@ -44,9 +44,8 @@ class VideoSender {
     std::expected<std::size_t, SessionEnd> send(SessionVideo& video, const codec::EncodedFrame& frame,
                                                 StageTimer& stages, Instant now);
     /// Sends missing chunks again, except for those that the controller has requested only recently or no
-    /// longer needs.
-    StreamStep repair(const protocol::VideoRepairNack& nack, const BandwidthEstimator& bandwidth,
-                      Instant now);
+    /// longer needs. If the controller can't catch up soon, requests a keyframe instead.
+    StreamStep repair(const protocol::VideoRepairNack& nack, SessionVideo& video, Instant now);
     /// Returns how long to wait before the next frame is encoded, so that it is as recent as possible when it
     /// is sent.
     Duration time_until_next_frame(const BandwidthEstimator& bandwidth, Instant now) const;
@@ -69,6 +68,7 @@ class VideoSender {
     bool may_send(const SessionVideo& video, const codec::EncodedFrame& frame, Instant now);
     void drop(SessionVideo& video, Instant now);
     bool is_still_queued(const protocol::VideoChunkPacket& chunk) const;
+    bool is_too_far_behind(const protocol::VideoRepairNack& nack, const BandwidthEstimator& bandwidth) const;
     Outcome<std::string> add_to_batch(PacketBatch& batch, const protocol::VideoChunkPacket& chunk,
                                       std::string_view what);
 
@@ -88,6 +88,7 @@ class VideoSender {
     protocol::Frame chunk_frame_;  // its buffers serve every chunk
 
     bool awaiting_keyframe_ = false;
+    Instant paused_until_;  ///< no frame is encoded before this time
     base::LogEveryN dropped_{60};
     base::LogEveryN shed_{1024};
     std::uint64_t refused_total_ = 0;

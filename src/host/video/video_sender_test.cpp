@@ -129,45 +129,72 @@ TEST_F(VideoSenderTest, AudioIsSentTwiceUntilThePacketLossIsKnown) {
 TEST_F(VideoSenderTest, ResendsMissingChunksButIgnoresRepeatedRequests) {
     UdpController controller(now);
     VideoSender& over_udp = controller.sender;
-    const BandwidthEstimator bandwidth(now);
 
     ASSERT_TRUE(over_udp.send(video, {Bytes(5000, 1), 1, true}, stages, now));
     EXPECT_EQ(controller.received_packets(), 4 + 2) << "one parity chunk per two chunks";
     const protocol::VideoRepairNack nack{{{.frame_id = 1, .offset = 1300, .length = 2000}}};
-    ASSERT_TRUE(over_udp.repair(nack, bandwidth, now));
+    ASSERT_TRUE(over_udp.repair(nack, video, now));
     EXPECT_EQ(controller.received_packets(), 2);
-    ASSERT_TRUE(over_udp.repair(nack, bandwidth, now + 30ms));
+    ASSERT_TRUE(over_udp.repair(nack, video, now + 30ms));
     EXPECT_EQ(controller.received_packets(), 0) << "the chunks are still in flight";
-    ASSERT_TRUE(over_udp.repair(nack, bandwidth, now + 40ms));
+    ASSERT_TRUE(over_udp.repair(nack, video, now + 40ms));
     EXPECT_EQ(controller.received_packets(), 2);
 
     ASSERT_TRUE(over_udp.send(video, {Bytes(1000, 1), 2, true}, stages, now + 1s));
     EXPECT_EQ(controller.received_packets(), 2) << "one chunk has no parity";
-    ASSERT_TRUE(over_udp.repair(nack, bandwidth, now + 1s));
+    ASSERT_TRUE(over_udp.repair(nack, video, now + 1s));
     EXPECT_EQ(controller.received_packets(), 0) << "chunks before a keyframe are no longer needed";
 
     over_udp.pacer().set_pace(10'000);
     ASSERT_TRUE(over_udp.send(video, {Bytes(20'000, 1), 3, true}, stages, now + 2s));
     const protocol::VideoRepairNack rest{{{.frame_id = 3, .offset = 10'000, .length = 10'000}}};
-    ASSERT_TRUE(over_udp.repair(rest, bandwidth, now + 2s));
+    ASSERT_TRUE(over_udp.repair(rest, video, now + 2s));
     EXPECT_EQ(over_udp.pacer().repair_budget(), VideoPacer::kMaxRepairBytes) << "not sent yet";
 }
 
 TEST_F(VideoSenderTest, RepairsTheFirstVideoFrameOnlyAfterAProbeReply) {
     UdpController controller(now);
     VideoSender& over_udp = controller.sender;
-    BandwidthEstimator bandwidth(now);
-    bandwidth.probe_sent(1, 0, now);
+    ASSERT_TRUE(video.qos.next_probe(now));
     ASSERT_TRUE(over_udp.send(video, {Bytes(32'000, 1), 1, true}, stages, now));
     ASSERT_GT(controller.received_packets(), 0);
-    bandwidth.probe_sent(2, 50'000, now);
+    const auto probe = video.qos.next_probe(now + 50ms, 50'000).value();
 
     const protocol::VideoRepairNack end{{{.frame_id = 1, .offset = 20'000, .length = 12'000}}};
-    ASSERT_TRUE(over_udp.repair(end, bandwidth, now + 100ms));
+    ASSERT_TRUE(over_udp.repair(end, video, now + 100ms));
     EXPECT_EQ(controller.received_packets(), 0);
-    bandwidth.answered(2, 0, now + 1s);
-    ASSERT_TRUE(over_udp.repair(end, bandwidth, now + 1s));
+    video.qos.on_probe_reply(probe.reply_with_loss(0), now + 1s);
+    ASSERT_TRUE(over_udp.repair(end, video, now + 1s));
     EXPECT_GT(controller.received_packets(), 0);
+}
+
+TEST_F(VideoSenderTest, SendsAKeyframeIfRepairsWouldTakeTooLong) {
+    UdpController controller(now);
+    VideoSender& over_udp = controller.sender;
+    const auto is_repaired = [&](std::uint64_t frame_id) {
+        const protocol::VideoRepairNack nack{{{.frame_id = frame_id, .offset = 0, .length = 1}}};
+        EXPECT_TRUE(over_udp.repair(nack, video, now += 1s));
+        return controller.received_packets() > 0;
+    };
+    over_udp.pacer().set_pace(BandwidthEstimator::kFirstBytesPerSecond);
+    for (const bool keyframe : {true, false, false}) {
+        ASSERT_TRUE(over_udp.send(video, {Bytes(50'000, 1), 1, keyframe}, stages, now));
+        ASSERT_GT(controller.received_packets(), 0);
+    }
+    EXPECT_TRUE(is_repaired(2));
+
+    const auto probe = video.qos.next_probe(now, 150'000).value();
+    video.qos.on_probe_reply(probe.reply_with_loss(0), now += 6s);  // 150 kB in 6 seconds
+    EXPECT_TRUE(is_repaired(1)) << "another keyframe wouldn't arrive sooner";
+    EXPECT_TRUE(is_repaired(3));
+    const SharedFrame picture = video.pipeline.capture.frames->recv_until(base::monotonic_now() + 10s);
+    ASSERT_TRUE(video.pipeline.encoder->encode(*picture));
+    ASSERT_FALSE(video.pipeline.encoder->keyframe_requested());
+    EXPECT_FALSE(is_repaired(2));
+    EXPECT_TRUE(video.pipeline.encoder->keyframe_requested());
+    EXPECT_FALSE(over_udp.send(video, {Bytes(1000, 1), 1, false}, stages, now).value() > 0);
+    EXPECT_TRUE(over_udp.send(video, {Bytes(1000, 1), 1, true}, stages, now).value() > 0);
+    EXPECT_TRUE(is_repaired(4));
 }
 
 }  // namespace

@@ -19,6 +19,8 @@ class VideoRepairHistory {
     /// Returns all stored data chunks that overlap the requested range. They point into the history and are
     /// valid until the next insert().
     std::vector<VideoChunkPacket> chunks_covering(const VideoRepairRequest& request) const;
+    /// Returns the total size of this frame and all later ones.
+    std::uint64_t bytes_since(std::uint64_t frame_id) const;
 
  private:
     struct SentFrame {
@@ -26,15 +28,19 @@ class VideoRepairHistory {
         bool keyframe;
         Bytes encoded;
         std::uint64_t first_chunk;  ///< index among all chunks ever inserted
+        std::uint64_t first_byte;   ///< total size of all earlier frames
 
         ChunkedFrame chunks() const { return {header, keyframe, encoded}; }
     };
+    /// Returns the first stored frame with this id or a higher one.
+    std::deque<SentFrame>::const_iterator find(std::uint64_t frame_id) const;
     std::uint64_t oldest_kept_chunk() const {
         return chunks_inserted_ > kCapacity ? chunks_inserted_ - kCapacity : 0;
     }
 
     std::deque<SentFrame> frames_;
     std::uint64_t chunks_inserted_ = 0;
+    std::uint64_t bytes_inserted_ = 0;
 };
 
 }  // namespace quillomar::protocol
