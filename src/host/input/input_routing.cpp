@@ -14,8 +14,9 @@ using protocol::AckStatus;
 using protocol::InputEventPacket;
 using protocol::PayloadType;
 
-/// Controllers answer a probe every second, so this only happens if several answers in a row are lost.
-constexpr Duration kMaxSilence = 3s;
+/// Controllers answer a probe every second. On a bad network, several answers in a row can get lost, and the
+/// user may be dragging something.
+constexpr Duration kMaxSilence = 5s;
 
 bool is_sequenced(const InputEventPacket& event) {
     return event.event_id != 0 && event.event_id <= InputEventPacket::kLastSequencedId;
