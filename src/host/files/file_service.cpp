@@ -106,7 +106,9 @@ class FileService::Worker {
         const std::uint64_t allowed = std::min<std::uint64_t>(shared_->allowance, free_on_slow_path(now));
         if (allowed > 0 || now - last_trickle_ < kTrickleInterval) return allowed;
         last_trickle_ = now;
-        return 1;  // one block
+        // At least one block. On a path that other data fills, files get a fifth of it.
+        const std::uint64_t speed = shared_->path_bytes_per_second;
+        return std::max<std::uint64_t>(speed * (kTrickleInterval / 1ms) / 1000 / 5, 1);
     }
 
     /// Returns how many bytes can be sent before they delay other data of the session. Unlimited on fast
