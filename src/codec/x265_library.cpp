@@ -53,12 +53,13 @@ void set_options(AVCodecContext& context, const EncoderConfig& config, bool thor
     // - The adaptive quantization is weak, so that letters aren't coarser than the empty paper around them.
     // - SAO is on, because each encoder would leak about 200 KB without it.
     // - Working thoroughly finds the letters of a new page on the old one, which halves the frame's size, but
-    //   it can take twice as long. Asymmetric blocks (amp) would take even longer, and save nothing.
-    option("x265-params", fmt::format("keyint=-1:scenecut=0:qcomp=1:me=umh:aq-mode=1:aq-strength=0.2:"
-                                      "sao=1:limit-sao=1:info=0:log-level=none:pools={}:{}",
-                                      std::min(encoder_threads(), H26xLibrary::kMaxSlices),
-                                      thorough ? "merange=200:rd=3:rect=1:tu-intra-depth=2:tu-inter-depth=2"
-                                               : "merange=96"));
+    //   it can take twice as long. Asymmetric blocks (amp) would take even longer, and save nothing. A
+    //   higher rd would halve the frame rate of full-screen video.
+    option("x265-params",
+           fmt::format("keyint=-1:scenecut=0:qcomp=1:me=umh:aq-mode=1:aq-strength=0.2:"
+                       "sao=1:limit-sao=1:info=0:log-level=none:pools={}:{}",
+                       std::min(encoder_threads(), H26xLibrary::kMaxSlices),
+                       thorough ? "merange=200:rect=1:tu-intra-depth=2:tu-inter-depth=2" : "merange=96"));
 }
 
 std::expected<AvContext, CodecError> open_context(const EncoderConfig& config, bool thorough) {
