@@ -6,7 +6,7 @@
 namespace quillomar::host {
 namespace {
 
-constexpr std::uint64_t kMinBytesPerSecond = 30'000;
+constexpr std::uint64_t kMinBytesPerSecond = 15'000;
 /// Maximum sending rate in bytes per second. Some network switches drop packets of a video frame that is sent
 /// faster.
 constexpr std::uint64_t kMaxPace = 24'000'000;
@@ -193,7 +193,10 @@ bool BandwidthEstimator::measuring(std::uint64_t sent_bytes, Instant now) const 
 
 std::uint64_t BandwidthEstimator::available_bytes(std::uint64_t sent_bytes, Instant now) const {
     if (probes_.back().id == 0) return kInitialBytesInFlight;  // no probe has been sent yet
-    const std::uint64_t capacity = bytes_in(bytes_per_second_, min_round_trip() + kMaxQueueDelay);
+    // If an answer is overdue, the network has probably become slower, and more data would wait in its queue.
+    const bool overdue = unanswered_for(now) > min_round_trip() + 2 * kMaxQueueDelay;
+    const std::uint64_t capacity =
+        overdue ? 0 : bytes_in(bytes_per_second_, min_round_trip() + kMaxQueueDelay);
     const std::uint64_t delivered = last_answered_.sent_bytes - first_bytes_;
     const std::uint64_t max_in_flight =
         std::clamp(capacity, kMinBytesInFlight, std::max(delivered, kInitialBytesInFlight));

@@ -174,6 +174,21 @@ TEST(BandwidthEstimatorChanges, AreFollowedWithinThreeSeconds) {
     }
 }
 
+TEST(BandwidthEstimator, AdaptsToAThrottledMobileNetwork) {
+    SimulatedSession session(128, 1s);
+    session.run(20s);
+    const auto result = session.run(20s);
+    EXPECT_LT(result.lost, 0.1);
+    EXPECT_LT(result.queue, 900ms) << "the queue is never full";
+}
+
+TEST(BandwidthEstimatorChanges, DontFillALargeQueue) {
+    SimulatedSession session(20'000, 8s);
+    session.run(10s, 23'000);
+    session.set_bandwidth(500);
+    EXPECT_LT(session.run(10s, 23'000).queue, 3500ms);
+}
+
 TEST(BandwidthEstimator, MeasuresUnusedBandwidthWithBursts) {
     constexpr std::uint64_t kPicture = 40'000;  // 10 Mbit/s
     for (const std::uint32_t kbps : {1'000'000, 100'000, 30'000, 15'000}) {

@@ -187,8 +187,6 @@ bool VideoSender::is_too_far_behind(const protocol::VideoRepairNack& nack,
 StreamStep VideoSender::repair(const protocol::VideoRepairNack& nack, SessionVideo& video, Instant now) {
     const BandwidthEstimator& bandwidth = video.qos.bandwidth();
     if (awaiting_keyframe_) return {};  // it replaces all missing frames
-    // The controller requests the end of the first video frame, although it is still in flight.
-    if (!bandwidth.known() && bandwidth.available_bytes(sent_bytes(), now) == 0) return {};
     if (is_too_far_behind(nack, bandwidth)) {
         fmt::print(stderr, "    [video-repair] too much is missing: sending a keyframe instead\n");
         pacer_->discard_repairs();
@@ -199,6 +197,8 @@ StreamStep VideoSender::repair(const protocol::VideoRepairNack& nack, SessionVid
         video.request_keyframe(now);
         return {};
     }
+    // On a slow network, the controller requests chunks that are still in flight.
+    if (bandwidth.available_bytes(sent_bytes(), now) == 0) return {};
     // A repair can still be in the queue when the controller requests it again.
     const Duration waiting(pacer_->queued_bytes() * 1'000'000'000 / bandwidth.bytes_per_second());
     const Duration interval = kRepairAgainAfter + bandwidth.queueing_delay(now) + waiting;

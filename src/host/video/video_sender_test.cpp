@@ -197,5 +197,31 @@ TEST_F(VideoSenderTest, SendsAKeyframeIfRepairsWouldTakeTooLong) {
     EXPECT_TRUE(is_repaired(4));
 }
 
+TEST_F(VideoSenderTest, RepairsNothingWhileASlowNetworkIsBusy) {
+    UdpController controller(now);
+    VideoSender& over_udp = controller.sender;
+    const auto send_probe = [&](Instant at) {
+        return video.qos.next_probe(at, controller.link.listener.sent_bytes()).value();
+    };
+    const auto answer = [&](const protocol::TestDelayBody& probe, Instant at) {
+        video.qos.on_probe_reply(probe.reply_with_loss(0), at);
+    };
+    answer(send_probe(now), now + 10ms);
+    ASSERT_TRUE(over_udp.send(video, {Bytes(32'000, 1), 1, true}, stages, now));
+    ASSERT_GT(controller.received_packets(), 0);
+    answer(send_probe(now + 100ms), now + 1600ms);
+    ASSERT_TRUE(video.qos.bandwidth().known());
+
+    ASSERT_TRUE(over_udp.send(video, {Bytes(20'000, 1), 2, false}, stages, now + 2s));
+    ASSERT_GT(controller.received_packets(), 0);
+    const auto last_probe = send_probe(now + 2s);
+    const protocol::VideoRepairNack missing{{{.frame_id = 2, .offset = 0, .length = 20'000}}};
+    ASSERT_TRUE(over_udp.repair(missing, video, now + 2100ms));
+    EXPECT_EQ(controller.received_packets(), 0) << "the chunks are still in flight";
+    answer(last_probe, now + 3s);
+    ASSERT_TRUE(over_udp.repair(missing, video, now + 4s));
+    EXPECT_GT(controller.received_packets(), 0);
+}
+
 }  // namespace
 }  // namespace quillomar::host
