@@ -175,6 +175,38 @@ TEST_F(EndedSessionsPanelTest, TypingInADialogDoesntReachANewSession) {
     EXPECT_GT(sent_keys(), before) << "the session must have the focus after the dialog";
 }
 
+TEST_F(EndedSessionsPanelTest, KeysReachASessionImmediatelyIfTheUserHasClickedItsComputer) {
+    const auto open_from_home = [&](std::int64_t session) {
+        test.app.sessions.open_session_tab({.session = session, .label = "Server", .target = "Server"});
+        test.app.navigator.show(Page::Sessions);
+        test.find("remote-video")->setFocus();
+        const std::size_t before = sent_keys();
+        press_a();
+        return sent_keys() > before;
+    };
+    test.app.navigator.show(Page::Home);
+    QTest::mouseClick(&test.window, Qt::LeftButton);
+    test.process_pending_events();
+    EXPECT_TRUE(open_from_home(3));
+
+    test.app.navigator.show(Page::Home);
+    QTest::mouseClick(&test.window, Qt::LeftButton);
+    test.press(Qt::Key_A);
+    EXPECT_FALSE(open_from_home(4)) << "the user is typing something else";
+}
+
+TEST_F(EndedSessionsPanelTest, KeysForAnOpenSessionDontReachAComputerThatWasClickedBefore) {
+    test.app.navigator.show(Page::Home);
+    QTest::mouseClick(&test.window, Qt::LeftButton);  // on a computer that connects slowly
+    test.click("rail-sessions");
+    test.app.sessions.open_session_tab({.session = 3, .label = "Server", .target = "Server"});
+    test.process_pending_events();
+    test.find("remote-video")->setFocus();
+    const std::size_t before = sent_keys();
+    press_a();
+    EXPECT_EQ(sent_keys(), before);
+}
+
 TEST_F(EndedSessionsPanelTest, KeysWorkImmediatelyAfterTheUserHasOpenedAPage) {
     test.app.navigator.show(Page::Home);
     test.click("rail-sessions");
