@@ -93,6 +93,16 @@ TEST_F(DeviceListTest, LeavesThisComputerOutUnderBothIds) {
     base::set_data_home(std::nullopt);
 }
 
+TEST_F(DeviceListTest, LeavesThisComputerOutUnderTheKeyOfEarlierVersions) {
+    const std::string shared_id(32, 'd');
+    // The account's own device key, the key that all accounts shared in earlier versions, and the host's key
+    for (const std::string& id : {kClientId, shared_id, kHostId})
+        library.answer<call::client_identity_load>(identity(id));
+    load({.devices = {device("own", kClientId), device("shared", shared_id), device("host", kHostId),
+                      device("other", "123")}});
+    EXPECT_EQ(ids(), std::vector<std::string>{"other"});
+}
+
 TEST_F(DeviceListTest, ReportsWhyItIsOutdated) {
     load({.devices = {device("other")}});
     load({.error = {{Kind::ServerError, "busy", ""}}});

@@ -121,16 +121,19 @@ QFuture<DeviceList::Answers> DeviceList::request_all() {
     co_return answers;
 }
 
-/// Returns the ids under which the account may list this computer: the one of its device key, and the one of
-/// its host key. They come from the key files, because the registration may still be in progress.
+/// Returns the ids under which the account may list this computer. They come from the key files, because the
+/// registration may still be in progress.
 QFuture<std::set<std::string>> DeviceList::ids_of_this_computer() {
     const auto folder = base::state_folder().value_or(".");
-    const std::string& device_key = account_.controller_keys.device_key_file();
-    const auto client = co_await library_.ask<call::client_identity_load>(device_key);
-    const auto host = co_await library_.ask<call::client_identity_load>((folder / "host.key").string());
+    // Earlier versions used device.key for all accounts, so it can also be registered for an account that has
+    // its own device key now.
+    const std::vector<std::string> keys = {account_.controller_keys.device_key_file(), folder / "device.key",
+                                           folder / "host.key"};
     std::set<std::string> ids{registration_.this_device_id()};
-    if (client.identity) ids.insert(client.identity->device_id);
-    if (host.identity) ids.insert(host.identity->device_id);
+    for (const std::string& key : keys) {
+        const auto loaded = co_await library_.ask<call::client_identity_load>(key);
+        if (loaded.identity) ids.insert(loaded.identity->device_id);
+    }
     ids.erase("");
     co_return ids;
 }
