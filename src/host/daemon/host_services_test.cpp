@@ -33,13 +33,14 @@ struct HostServicesTest : ::testing::Test {
                 return fail(AdmissionBlockReason::diagnostic_off());
             }};
     }
-    /// Returns the status file's content as soon as it differs from `before`.
+    /// Returns the status file's content as soon as it differs from `before`. Two statuses of the same
+    /// millisecond are equal, so it publishes further ones until then.
     std::string next_status(const std::string& before = {}) {
-        services.tick(now);
         for (const Instant end = base::monotonic_now() + testing::kTimeout; base::monotonic_now() < end;) {
+            services.tick(now += 15s);
+            std::this_thread::sleep_for(1ms);
             auto text = base::read_text_file(host_status_path().value(), 10'000);
             if (text && *text != before) return *std::move(text);
-            std::this_thread::sleep_for(1ms);
         }
         return "nothing new";
     }
@@ -60,7 +61,6 @@ TEST_F(HostServicesTest, PublishTheStatus) {
     "diagnostic_off": false
   }
 })"));
-    now += 15s;
     EXPECT_GT(base::read_json<HostStatus>(next_status(text)).value().written_at_ms,
               base::read_json<HostStatus>(text).value().written_at_ms);
 }
