@@ -1,12 +1,13 @@
 #include "transport/connection_diagnostics.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
-#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <nlohmann/json.hpp>
+
+#include "base/testing/environment.h"
+#include "base/testing/temporary_folder.h"
 
 namespace quillomar::transport {
 namespace {
@@ -32,11 +33,10 @@ TEST(ConnectionDiagnostics, KeepsTheLast256EventsAndSanitizesThem) {
 }
 
 TEST(ConnectionDiagnostics, WritesAFileOnlyIfEnabledAndNeverThroughALink) {
-    std::string name = (std::filesystem::temp_directory_path() / "diagnostics-XXXXXX").string();
-    ASSERT_TRUE(::mkdtemp(name.data()));
-    const std::filesystem::path folder = name;
+    const testing::TemporaryFolder folder;
     const std::filesystem::path file = folder / "quillomar-connect-diag.jsonl";
-    ::setenv("QUILLOMAR_CONNECT_DIAG_DIR", folder.c_str(), 1);
+    testing::ScopedEnvironment environment;
+    environment.set("QUILLOMAR_CONNECT_DIAG_DIR", folder.path());
 
     maybe_dump_connect_diagnostics("success");
     EXPECT_FALSE(std::filesystem::exists(file));
@@ -60,9 +60,6 @@ TEST(ConnectionDiagnostics, WritesAFileOnlyIfEnabledAndNeverThroughALink) {
     std::filesystem::create_symlink(victim, file);
     maybe_dump_connect_diagnostics("success");
     EXPECT_EQ(std::filesystem::file_size(victim), 0u);
-
-    ::unsetenv("QUILLOMAR_CONNECT_DIAG_DIR");
-    std::filesystem::remove_all(folder);
 }
 
 }  // namespace

@@ -3,10 +3,10 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
-#include <cstdlib>
 #include <numbers>
 
 #include "base/guarded.h"
+#include "base/testing/environment.h"
 #include "base/testing/eventually.h"
 #include "host/desktop/mock_backend.h"
 #include "host/session/testing/memory_session.h"
@@ -21,11 +21,12 @@ using ::testing::internal::CaptureStderr;
 using ::testing::internal::GetCapturedStderr;
 
 TEST(AudioStreamEnabled, FollowsTheEnvironmentThenTheDesktop) {
+    testing::ScopedEnvironment environment;
     for (const char* text : {" 1 ", "0", "true", "11"}) {
-        ::setenv("QUILLOMAR_AUDIO_STREAM", text, 1);
+        environment.set("QUILLOMAR_AUDIO_STREAM", text);
         EXPECT_EQ(audio_stream_enabled(true), std::string_view(text) == " 1 ") << text;
     }
-    ::unsetenv("QUILLOMAR_AUDIO_STREAM");
+    environment.unset("QUILLOMAR_AUDIO_STREAM");
     EXPECT_TRUE(audio_stream_enabled(true));
     EXPECT_FALSE(audio_stream_enabled(false));
 }

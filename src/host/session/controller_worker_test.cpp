@@ -201,11 +201,12 @@ TEST_F(ControllerWorkerTest, FirstVideoFrameHasASizeThatBothSidesSupport) {
         protocol::AckResult result;
     };
     using enum protocol::AckResult;
+    testing::ScopedEnvironment environment;
     for (const Case& c :
          {Case{{160, 96}, "1", {320, 192}, AcceptedClamped}, Case{{160, 96}, "0", {160, 96}, AcceptedExact},
           Case{{160, 96}, " 0", {320, 192}, AcceptedClamped},
           Case{{7681, 96}, "0", {320, 192}, RejectedInvalid}}) {
-        setenv("QUILLOMAR_CAPTURE_NATIVE", c.native, 1);
+        environment.set("QUILLOMAR_CAPTURE_NATIVE", c.native);
         LoopbackDaemon host;
         LoopbackController viewer(host);
         host.trust = daemon.trust;
@@ -220,7 +221,6 @@ TEST_F(ControllerWorkerTest, FirstVideoFrameHasASizeThatBothSidesSupport) {
         EXPECT_EQ(ack.result_code, c.result);
         EXPECT_TRUE(viewer.sees(100));
     }
-    unsetenv("QUILLOMAR_CAPTURE_NATIVE");
 }
 
 TEST_F(ControllerWorkerTest, VideoStartsWithTheRequestedOptions) {
@@ -311,12 +311,12 @@ TEST_F(ControllerWorkerTest, FirstVideoFrameShowsDisplayChangesDuringTheHandshak
 }
 
 TEST_F(ControllerWorkerTest, VideoSizeFollowsTheControllersWindow) {
-    setenv("QUILLOMAR_CAPTURE_NATIVE", "0", 1);
+    testing::ScopedEnvironment environment;
+    environment.set("QUILLOMAR_CAPTURE_NATIVE", "0");
     connect();
     ASSERT_TRUE(controller.sees(100));
     send_hint(controller, {160, 96});
     const auto change = controller.receive(PayloadType::DisplaySizeChanged);
-    unsetenv("QUILLOMAR_CAPTURE_NATIVE");
     ASSERT_TRUE(change);
     const auto size = protocol::DisplaySizeChangedBody::decode(change->payload).value();
     EXPECT_EQ((codec::Size{size.width, size.height}), (codec::Size{160, 96}));

@@ -2,8 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-
+#include "base/testing/environment.h"
 #include "host/desktop/mock_backend.h"
 
 namespace quillomar::host {
@@ -31,11 +30,11 @@ TEST(InitialMaxLongEdge, ComesFromTheEnvironment) {
     const std::pair<const char*, std::uint32_t> edges[] = {{"+1920", 1920}, {"16", 16},   {"7680", 7680},
                                                            {" 1920", 2560}, {"15", 2560}, {"7681", 2560},
                                                            {"-5", 2560},    {"", 2560}};
+    testing::ScopedEnvironment environment;
     for (const auto& [text, edge] : edges) {
-        ::setenv("QUILLOMAR_VIDEO_INITIAL_MAX_LONG_EDGE", text, 1);
+        environment.set("QUILLOMAR_VIDEO_INITIAL_MAX_LONG_EDGE", text);
         EXPECT_EQ(initial_max_long_edge(), edge) << text;
     }
-    ::unsetenv("QUILLOMAR_VIDEO_INITIAL_MAX_LONG_EDGE");
 }
 
 }  // namespace

@@ -44,14 +44,14 @@ TEST(FpsWindow, ReportsThePartialLastWindow) {
     const Instant start{1h};
     FpsWindow window(start);
     window.submitted = 1;
-    testing::internal::CaptureStderr();
+    ::testing::internal::CaptureStderr();
     window.log_remaining(start + 1s);
-    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+    EXPECT_EQ(::testing::internal::GetCapturedStderr(), "");
     window.sent = 1;
-    testing::internal::CaptureStderr();
+    ::testing::internal::CaptureStderr();
     window.log_remaining(start + 2s);
-    EXPECT_TRUE(
-        testing::internal::GetCapturedStderr().starts_with("    [fps] final partial window=1.0s received="));
+    EXPECT_TRUE(::testing::internal::GetCapturedStderr().starts_with(
+        "    [fps] final partial window=1.0s received="));
 }
 
 }  // namespace

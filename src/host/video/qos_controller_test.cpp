@@ -2,14 +2,14 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
+#include "base/testing/environment.h"
 
 namespace quillomar::host {
 namespace {
 
 using protocol::TestDelayBody;
 
-struct Qos : testing::Test {
+struct Qos : ::testing::Test {
     static constexpr codec::Size kSize{1920, 1080};
 
     Instant start{1h};
@@ -193,11 +193,12 @@ TEST_F(QosQuality, MinimumComesFromTheEnvironment) {
     const std::pair<const char*, float> cases[] = {{"0.5", 0.5F},  {"2", 2.0F},   {"0.1", 0.15F},
                                                    {"3", 0.15F},   {" 1", 0.15F}, {"abc", 0.15F},
                                                    {"nan", 0.15F}, {"", 0.15F}};
+    testing::ScopedEnvironment environment;
     for (const auto& [text, floor] : cases) {
-        ::setenv("QUILLOMAR_QOS_RATIO_FLOOR", text, 1);
+        environment.set("QUILLOMAR_QOS_RATIO_FLOOR", text);
         EXPECT_EQ(qos_ratio_floor(), floor) << text;
     }
-    ::unsetenv("QUILLOMAR_QOS_RATIO_FLOOR");
+    environment.unset("QUILLOMAR_QOS_RATIO_FLOOR");
     EXPECT_EQ(qos_ratio_floor(), 0.15F);
 }
 

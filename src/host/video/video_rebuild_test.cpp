@@ -51,7 +51,7 @@ class FaultyDesktop : public MockBackend {
     };
 };
 
-struct Rebuild : testing::Test {
+struct Rebuild : ::testing::Test {
     std::shared_ptr<FaultyDesktop> desktop = std::make_shared<FaultyDesktop>();
     VideoRebuild rebuild{CaptureSource{desktop}};
     const CaptureSession running{{"mock-display-0"}, kSize, nullptr};
