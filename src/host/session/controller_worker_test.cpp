@@ -12,6 +12,7 @@
 #include "protocol/control/display_negotiation.h"
 #include "protocol/control/host_info.h"
 #include "protocol/control/video_options.h"
+#include "protocol/files/file_messages.h"
 #include "protocol/handshake/handshake_records.h"
 #include "protocol/input/input_events.h"
 #include "protocol/video/video_repair.h"
@@ -663,6 +664,38 @@ TEST_F(ControllerWorkerTest, SessionMovesOnlyWithItsOwnController) {
     EXPECT_EQ(confirmed.new_source, moved.socket->local_address());
     close(moved);
     EXPECT_EQ(end_reason(), "controller sent ControlClose code=0");
+}
+
+/// Plays a sound without end.
+class HummingDesktop : public testing::GreyDesktop {
+    class Hum : public AudioStream {
+        std::expected<AudioChunk, CaptureError> next_chunk() override {
+            std::this_thread::sleep_for(10ms);
+            return AudioChunk{std::vector<float>(480, 0.5F), 0, 48'000, 1};
+        }
+    };
+    std::expected<std::unique_ptr<AudioStream>, CaptureError> start_audio(const AudioDeviceId&,
+                                                                          const AudioConfig&) override {
+        return std::make_unique<Hum>();
+    }
+};
+
+TEST_F(ControllerWorkerTest, AudioAndFilesContinueAfterAReconnect) {
+    testing::ScopedEnvironment environment;
+    environment.set("QUILLOMAR_AUDIO_STREAM", "1");
+    daemon.desktop = std::make_shared<HummingDesktop>();
+    const auto get_audio_and_files = [](LoopbackController& from) {
+        EXPECT_TRUE(from.receive(PayloadType::AudioOpus));
+        const protocol::FileMessage open{PayloadType::FileOpen, {}, protocol::FileOpen().encode_body()};
+        from.send(open.payload_type, open.encode().value(), protocol::Channel::File);
+        EXPECT_TRUE(from.receive(PayloadType::FileOpenAck));
+    };
+    connect();
+    get_audio_and_files(controller);
+
+    LoopbackController moved(daemon);
+    ASSERT_TRUE(moved.connect());
+    get_audio_and_files(moved);  // with the new keys
 }
 
 TEST_F(ControllerWorkerTest, UnauthenticatedFramesHaveNoEffect) {

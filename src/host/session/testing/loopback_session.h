@@ -228,7 +228,8 @@ class LoopbackController {
         frame.payload_type = type;
         frame.payload = std::move(payload);
         frame.channel = channel;
-        frame.stream_id = channel == protocol::Channel::Input ? Frame::kInputStream : 0;
+        if (channel == protocol::Channel::Input) frame.stream_id = Frame::kInputStream;
+        if (channel == protocol::Channel::File) frame.stream_id = Frame::kFileStream;
         frame.connection_id = daemon_.start.connection_id;
         frame.seq = sessions->to_host.next_send_seq(channel);
         ASSERT_TRUE(sessions->to_host.encrypt_frame(frame));
