@@ -6,24 +6,25 @@
 #include <cmath>
 #include <limits>
 
+#include "base/clock.h"
 #include "codec/opus_codec.h"
 
 namespace quillomar::client {
 namespace {
 
-// Fractions of a second (1/n)
-constexpr std::size_t kMinReserve = 25;  ///< the length of two packets
-constexpr std::size_t kMaxReserve = 4;
-constexpr std::size_t kMinQueued = 200;  ///< remains queued even at the lowest point
+constexpr Duration kMinReserve = 40ms;  // the length of two packets
+constexpr Duration kMaxReserve = 250ms;
+constexpr Duration kMinQueued = 5ms;  // remains queued even at the lowest point
+constexpr Duration kMinObservation = 1s;
+constexpr Duration kMaxObservation = 60s;
 
-// Seconds
-constexpr std::size_t kMinObservationSeconds = 1;
-constexpr std::size_t kMaxObservationSeconds = 60;
+constexpr std::size_t samples_in(Duration time, std::size_t sample_rate) {
+    return static_cast<std::size_t>(time / 1ms) * sample_rate / 1000;
+}
 
-// Samples
-constexpr std::size_t kCrossfade = codec::kAudioRate / 200;  ///< length of the crossfade between two ends
-/// search range for the best place; contains one period of the lowest voices
-constexpr std::size_t kCrossfadeSearch = codec::kAudioRate / 100;
+constexpr std::size_t kCrossfadeSamples = samples_in(5ms, codec::kAudioRate);
+/// Search range for the best place. Contains one period of the lowest voices.
+constexpr std::size_t kSearchSamples = samples_in(10ms, codec::kAudioRate);
 
 constexpr float kSilence = 1e-4F;
 
@@ -56,18 +57,18 @@ float SampleBuffer::take() {
 void SampleBuffer::drop(std::size_t count) { read_.fetch_add(count, std::memory_order_release); }
 
 void SampleBuffer::skip_seamlessly(std::size_t count) {
-    std::array<float, kCrossfade> before;
-    std::array<float, kCrossfadeSearch + kCrossfade> after;
-    if (count < kCrossfadeSearch || queued() < count + kCrossfade) return;
-    const std::size_t min_count = count - kCrossfadeSearch;
+    std::array<float, kCrossfadeSamples> before;
+    std::array<float, kSearchSamples + kCrossfadeSamples> after;
+    if (count < kSearchSamples || queued() < count + kCrossfadeSamples) return;
+    const std::size_t min_count = count - kSearchSamples;
     for (std::size_t i = 0; i < before.size(); ++i) before[i] = ahead(i);
     for (std::size_t i = 0; i < after.size(); ++i) after[i] = ahead(min_count + i);
 
     std::size_t best = 0;
     float min_difference = std::numeric_limits<float>::max();
-    for (std::size_t place = kCrossfadeSearch; place > 0; --place) {
+    for (std::size_t place = kSearchSamples; place > 0; --place) {
         float difference = 0;
-        for (std::size_t i = 0; i < kCrossfade; ++i) {
+        for (std::size_t i = 0; i < kCrossfadeSamples; ++i) {
             difference += (after[place + i] - before[i]) * (after[place + i] - before[i]);
         }
         if (difference >= min_difference) continue;
@@ -75,8 +76,8 @@ void SampleBuffer::skip_seamlessly(std::size_t count) {
         best = place;
     }
     drop(min_count + best);
-    for (std::size_t i = 0; i < kCrossfade; ++i) {
-        const float part = static_cast<float>(i) / kCrossfade;
+    for (std::size_t i = 0; i < kCrossfadeSamples; ++i) {
+        const float part = static_cast<float>(i) / kCrossfadeSamples;
         ahead(i) = before[i] + part * (after[best + i] - before[i]);
     }
 }
@@ -88,9 +89,9 @@ Renderer::Renderer(SampleBuffer& sample_buffer, AudioDiagnostics& diagnostics, c
       muted_(muted),
       sample_rate_(sample_rate),
       channels_(channels),
-      reserve_(sample_rate / kMinReserve),
-      samples_since_underrun_(kMaxObservationSeconds * sample_rate),
-      observation_length_(kMinObservationSeconds * sample_rate),
+      reserve_(samples_in(kMinReserve, sample_rate)),
+      samples_since_underrun_(samples_in(kMaxObservation, sample_rate)),
+      observation_length_(samples_in(kMinObservation, sample_rate)),
       lowest_queued_(kUnknown) {}
 
 void Renderer::render(std::span<float> buffer) {
@@ -131,9 +132,9 @@ void Renderer::on_underrun() {
     diagnostics_.count(AudioCount::Underruns);
     primed_ = false;
     if (std::abs(last_sample_) < kSilence) return;
-    reserve_ = std::min(2 * reserve_, sample_rate_ / kMaxReserve);
-    const std::size_t min_length = kMinObservationSeconds * sample_rate_,
-                      max_length = kMaxObservationSeconds * sample_rate_;
+    reserve_ = std::min(2 * reserve_, samples_in(kMaxReserve, sample_rate_));
+    const std::size_t min_length = samples_in(kMinObservation, sample_rate_);
+    const std::size_t max_length = samples_in(kMaxObservation, sample_rate_);
     observation_length_ = samples_since_underrun_ < max_length
                               ? std::clamp(2 * samples_since_underrun_, min_length, max_length)
                               : min_length;
@@ -146,9 +147,9 @@ void Renderer::reduce_delay(std::size_t frames) {
     lowest_queued_ = std::min(lowest_queued_, sample_buffer_.queued());
     observed_samples_ += frames;
     if (observed_samples_ < observation_length_) return;
-    const std::size_t spare = sample_rate_ / kMinQueued;
+    const std::size_t spare = samples_in(kMinQueued, sample_rate_);
     if (lowest_queued_ > spare) sample_buffer_.skip_seamlessly(lowest_queued_ - spare);
-    reserve_ = sample_rate_ / kMinReserve;
+    reserve_ = samples_in(kMinReserve, sample_rate_);
     restart_observation();
 }
 

@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::uint32_t kMinSamples = 5;
 constexpr std::uint32_t kMaxSamples = 10;
-constexpr std::uint64_t kPersistedLifetime = 86'400;  // seconds
+constexpr std::uint64_t kPersistedLifetimeSeconds = 86'400;
 
 std::uint64_t unix_seconds() { return base::unix_time_ms() / 1000; }
 
@@ -24,7 +24,7 @@ std::optional<std::string> persisted_region(const protocol::PopDirectoryPayload&
     const auto last = transport::load_persisted_selection(default_state_path());
     const auto* entry = last ? directory.find_region(last->selected_pop) : nullptr;
     const std::uint64_t now = unix_seconds();
-    if (!entry || !entry->enabled || now > last->selected_at + kPersistedLifetime) return std::nullopt;
+    if (!entry || !entry->enabled || now > last->selected_at + kPersistedLifetimeSeconds) return std::nullopt;
     return entry->region;
 }
 

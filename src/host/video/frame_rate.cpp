@@ -19,7 +19,7 @@ std::uint32_t scaled_down(std::uint32_t fps, float divisor) {
 }  // namespace
 
 void FrameRate::tick(Instant now, const PathCondition& path, bool dynamic) {
-    if (path.loss_permille >= PathCondition::kNoticeableLoss) fps_before_static_.reset();
+    if (path.loss_permille >= PathCondition::kNoticeableLossPermille) fps_before_static_.reset();
     std::uint32_t fps = fps_;
     if (dynamic) {
         static_since_.reset();

@@ -37,7 +37,7 @@ std::optional<PathMonitor::Answer> PathMonitor::on_reply(const protocol::TestDel
     if (loss_updated) {
         loss_updated_at_ = now;
         loss_permille_ = bandwidth_.loss_permille();
-        const bool clean = loss_permille_ < PathCondition::kNoticeableLoss;
+        const bool clean = loss_permille_ < PathCondition::kNoticeableLossPermille;
         zero_loss_streak_ = clean ? zero_loss_streak_ + 1 : 0;
     }
     return Answer{*net_delay(), loss_updated};

@@ -14,7 +14,7 @@ namespace quillomar::host {
 /// Current state of the network path to the controller.
 struct PathCondition {
     static constexpr std::uint32_t kLongDelayMs = 150;
-    static constexpr std::uint32_t kNoticeableLoss = 3;  // in thousandths
+    static constexpr std::uint32_t kNoticeableLossPermille = 3;
 
     /// In addition to the minimum round trip. std::nullopt before the first answer.
     std::optional<std::uint32_t> delay_ms;

@@ -13,7 +13,7 @@ using codec::EncoderSettings;
 using codec::kInitialQualityRatio;
 
 constexpr Duration kAdjustInterval = 3s;
-constexpr std::uint32_t kHarmfulLoss = 21;  // in thousandths
+constexpr std::uint32_t kHarmfulLossPermille = 21;
 constexpr std::uint32_t kMaxBitrateStepKbps = 750;
 constexpr float kIncrease = 1.05F;
 
@@ -22,7 +22,7 @@ constexpr std::uint32_t kCoarsestQuantizer = 56;
 constexpr std::uint32_t kLowBandwidthKbps = 6000;
 constexpr Duration kMaxFrameTime = 100ms;           // maximum sending time of a video frame
 constexpr Duration kSharpeningTime = 60ms;          // shorter, because typed text may have to wait for it
-constexpr std::uint32_t kFirstFrameBytes = 32'000;  // bytes; the parity data adds another 50%
+constexpr std::uint32_t kFirstFrameBytes = 32'000;  // the parity data adds another 50%
 constexpr std::uint32_t kMaxForStillKbps = 20'000;
 constexpr std::uint32_t kScaledBitrateFactor = 3;
 constexpr std::uint64_t kMaxVideoBytesPerSecond = 24'000'000;  // encoders don't use more
@@ -38,15 +38,15 @@ float delay_multiplier(const PathCondition& path) {
 }
 
 float loss_multiplier(std::uint32_t loss_permille) {
-    if (loss_permille < PathCondition::kNoticeableLoss) return kIncrease;
-    if (loss_permille < kHarmfulLoss) return 1.0F;
+    if (loss_permille < PathCondition::kNoticeableLossPermille) return kIncrease;
+    if (loss_permille < kHarmfulLossPermille) return 1.0F;
     if (loss_permille <= 100) return 0.85F;
     return loss_permille <= 300 ? 0.7F : 0.5F;
 }
 
 /// Returns true if the network permits the usual quality.
 bool is_clean(const PathCondition& path) {
-    if (path.loss_permille >= PathCondition::kNoticeableLoss) return false;
+    if (path.loss_permille >= PathCondition::kNoticeableLossPermille) return false;
     return !path.delay_ms || (path.zero_loss_streak >= 5 && *path.delay_ms < PathCondition::kLongDelayMs);
 }
 

@@ -45,14 +45,14 @@ std::optional<codec::EncoderSettings> QosController::tick(Instant now, codec::Si
 
 FileAllowance QosController::file_allowance(Instant now) const {
     constexpr FileAllowance kNone{0}, kSmall{16'384}, kUsual{32'768}, kLarge{65'536};
-    constexpr std::uint32_t kHeavyLoss = 101;            // in thousandths
-    constexpr std::uint64_t kHighBandwidth = 5'000'000;  // bytes per second
+    constexpr std::uint32_t kHeavyLossPermille = 101;
+    constexpr std::uint64_t kHighBytesPerSecond = 5'000'000;
 
     // Only the delay in addition to the usual round trip indicates congestion. A long distance or a still
     // desktop doesn't.
     const PathCondition condition = path_monitor_.condition(now);
     const Duration probe_age = bandwidth().unanswered_for(now);
-    if (condition.delay_ms >= 80U || condition.loss_permille >= kHeavyLoss ||
+    if (condition.delay_ms >= 80U || condition.loss_permille >= kHeavyLossPermille ||
         probe_age - bandwidth().min_round_trip() >= 250ms) {
         return kNone;
     }
@@ -63,7 +63,8 @@ FileAllowance QosController::file_allowance(Instant now) const {
     } else if (fps() >= 54 && max_rtt < 40 && probe_age < 120ms) {
         allowance = kLarge;
     }
-    if (bandwidth().bytes_per_second() < kHighBandwidth) allowance.path_bytes_per_second = bandwidth().pace();
+    if (bandwidth().bytes_per_second() < kHighBytesPerSecond)
+        allowance.path_bytes_per_second = bandwidth().pace();
     return allowance;
 }
 

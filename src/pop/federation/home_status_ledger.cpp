@@ -7,9 +7,9 @@ namespace {
 
 using namespace home_status_reject;
 
-constexpr std::uint64_t kSkew = 60;  // seconds
+constexpr std::uint64_t kMaxSkewSeconds = 60;
 constexpr std::uint32_t kMaxTtl = 300;
-constexpr Duration kRetention = std::chrono::seconds(kMaxTtl + 2 * kSkew);
+constexpr Duration kRetention = std::chrono::seconds(kMaxTtl + 2 * kMaxSkewSeconds);
 constexpr Duration kSweepInterval = 1s;
 
 }  // namespace
@@ -24,10 +24,10 @@ std::expected<bool, HomeStatusRejectReason> HomeStatusLedger::accept(const proto
     if (!crypto::default_suite().ed25519_verify(key->second, home_status_preimage(record), record.signature))
         return reject(BadSignature{});
     if (record.ttl == 0 || record.ttl > kMaxTtl) return reject(BadTtl{record.ttl});
-    if (record.issued_at > now_s + kSkew) return reject(FutureSkew{});
+    if (record.issued_at > now_s + kMaxSkewSeconds) return reject(FutureSkew{});
     // can't overflow, because issued_at is close to the current time
     const std::uint64_t valid_until = record.issued_at + record.ttl;
-    if (valid_until + kSkew <= now_s) return reject(AlreadyExpired{});
+    if (valid_until + kMaxSkewSeconds <= now_s) return reject(AlreadyExpired{});
     const std::uint64_t remaining =
         std::min<std::uint64_t>(record.ttl, valid_until - std::min(valid_until, now_s));
 

@@ -3,7 +3,7 @@
 namespace quillomar::pop {
 namespace {
 
-constexpr Duration kLifetime = std::chrono::seconds(HomeStatusProducer::kTtl);
+constexpr Duration kLifetime = std::chrono::seconds(HomeStatusProducer::kTtlSeconds);
 
 }  // namespace
 
@@ -58,7 +58,7 @@ std::optional<protocol::HomeStatusRecord> HomeStatusProducer::next(Reader& reade
     record.region = region_;
     record.epoch = epoch_;
     record.issued_at = now_s;
-    record.ttl = kTtl;
+    record.ttl = kTtlSeconds;
     record.signature = crypto::default_suite().ed25519_sign(signing_seed_, home_status_preimage(record));
     return record;
 }

@@ -15,7 +15,7 @@ namespace quillomar::pop {
 /// sent. A slow tunnel doesn't delay the others, and a new one starts with all hosts. Thread-safe.
 class HomeStatusProducer {
  public:
-    static constexpr std::uint32_t kTtl = 300;  ///< seconds
+    static constexpr std::uint32_t kTtlSeconds = 300;
 
     /// `epoch` must be higher than at all previous starts.
     HomeStatusProducer(std::string region, const crypto::Secret32& signing_seed, std::uint64_t epoch)

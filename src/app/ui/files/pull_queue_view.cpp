@@ -53,9 +53,9 @@ class ProgressBar : public QWidget {
 
  protected:
     void paintEvent(QPaintEvent*) override {
-        constexpr int kPass = 1200;  // milliseconds per pass
+        constexpr int kPassMs = 1200;
         const AppPalette& theme = app_palette();
-        const double passed = QTime::currentTime().msecsSinceStartOfDay() % kPass / double{kPass};
+        const double passed = QTime::currentTime().msecsSinceStartOfDay() % kPassMs / double{kPassMs};
         const double from = value_ ? 0 : passed * 1.3 - 0.3, to = value_ ? *value_ : from + 0.3;
         QPainter painter(this);
         draw_box(painter, rect(), 2, theme.track_fill);

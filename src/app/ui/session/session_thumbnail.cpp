@@ -10,7 +10,7 @@
 namespace quillomar::app {
 namespace {
 
-constexpr int kUpdateInterval = 500;  // milliseconds between two updates
+constexpr int kUpdateIntervalMs = 500;
 constexpr int kLogo = 14;
 constexpr QColor kBackground{0x1E, 0x22, 0x2A}, kForeground{255, 255, 255, 190};
 
@@ -25,7 +25,7 @@ SessionThumbnail::SessionThumbnail(const SessionRegistry& sessions, std::int64_t
 
 void SessionThumbnail::showEvent(QShowEvent*) {
     update_picture();
-    update_timer_.start(kUpdateInterval, this);
+    update_timer_.start(kUpdateIntervalMs, this);
 }
 
 void SessionThumbnail::hideEvent(QHideEvent*) { update_timer_.stop(); }
