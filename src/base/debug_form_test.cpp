@@ -38,6 +38,12 @@ TEST(DebugForm, PrintsEveryKindOfValue) {
     EXPECT_EQ(debug(std::chrono::microseconds(33333)), "33.333ms");
 }
 
+TEST(DebugForm, FindsEnumeratorsByTheirNumbers) {
+    EXPECT_EQ(enumerator<Axis>(1), Axis::Vertical);
+    EXPECT_FALSE(enumerator<Axis>(2)) << "between two enumerators";
+    EXPECT_EQ(debug(Axis{2}), "?");
+}
+
 TEST(DebugForm, EscapesControlCharacters) {
     EXPECT_EQ(debug("say \"hi\"\\\t\r\n"), R"("say \"hi\"\\\t\r\n")");
     EXPECT_EQ(debug_text(std::string_view("\0\x1b[2J\x7f", 6)), R"("\0\u{1b}[2J\u{7f}")");

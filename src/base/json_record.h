@@ -37,7 +37,7 @@
 ///         return std::to_array<JsonText<Mode>>({{"one_time", Mode::OneTime}});
 ///     }
 ///
-/// If the strings are the names of the enumerators, use JSON_ENUM:
+/// If the strings are the names of the enumerators, use JSON_ENUM, which includes DEBUG_ENUM:
 ///
 ///     enum class Mode { OneTime, Permanent };
 ///     JSON_ENUM(Mode, OneTime, Permanent)
@@ -71,6 +71,7 @@
     bool operator==(const name&) const = default;
 
 #define JSON_ENUM(type, ...)                                                                     \
+    DEBUG_ENUM(type, __VA_ARGS__)                                                                \
     inline auto json_texts(type) {                                                               \
         using enum type;                                                                         \
         return ::quillomar::base::named_texts(std::to_array<type>({__VA_ARGS__}), #__VA_ARGS__); \

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <string_view>
 
 #include "base/debug_form.h"
@@ -22,13 +21,6 @@ constexpr std::string_view codec_name(VideoCodec codec) {
         case VideoCodec::H265: return "H.265";
     }
     return "";
-}
-
-/// Returns std::nullopt if no codec has this number.
-constexpr std::optional<VideoCodec> codec_from_number(std::uint8_t number) {
-    const auto codec = static_cast<VideoCodec>(number);
-    if (codec_name(codec).empty()) return std::nullopt;
-    return codec;
 }
 
 }  // namespace quillomar

@@ -41,79 +41,9 @@ Outcome<ProtocolError> decode_extensions(std::vector<Extension>& extensions, Byt
     return {};
 }
 
-bool is_known(Channel channel) {
-    switch (channel) {
-        case Channel::Control:
-        case Channel::Video:
-        case Channel::Audio:
-        case Channel::Input:
-        case Channel::File: return true;
-    }
-    return false;
-}
-
 }  // namespace
 
 Extension Extension::session() { return {kMandatory | 2, to_bytes(bytes_of("quillomar-v2-session"))}; }
-
-std::expected<PayloadType, ProtocolError> payload_type_from_u16(std::uint16_t number) {
-    using enum PayloadType;
-    const auto type = static_cast<PayloadType>(number);
-    switch (type) {
-        case ControlHello:
-        case ControlAck:
-        case ControlPing:
-        case ControlClose:
-        case ControlStats:
-        case HsClientHello:
-        case HsHostHello:
-        case HsClientAuth:
-        case HsHostAuth:
-        case HsFinished:
-        case HsChunk:
-        case StunMsg:
-        case TurnMsg:
-        case DisplayCapabilityHint:
-        case DisplayCapabilityAck:
-        case ControlInputLease:
-        case ControlAudioRoute:
-        case AuthPassword:
-        case ControlCursorPosition:
-        case ControlCursorShape:
-        case ControlTestDelay:
-        case ControlVideoOptions:
-        case HsHelloRetryCookie:
-        case ControlCursorShapeChunk:
-        case HsCandidateFailed:
-        case DisplaySizeChanged:
-        case ControlSetDisplayResolution:
-        case ControlSupportedResolutions:
-        case TcpAttachKeepalive:
-        case ControlHostInfo:
-        case ControlHostInfoRequest:
-        case VideoChunk:
-        case VideoRepair:
-        case AudioOpus:
-        case AudioComfortNoise:
-        case InputEvent:
-        case InputAck:
-        case ClipboardText:
-        case FileOpen:
-        case FileOpenAck:
-        case FileListDir:
-        case FileListDirResult:
-        case FileReadRequest:
-        case FileWriteOffer:
-        case FileWriteDecision:
-        case FileBlock:
-        case FileBlockAck:
-        case FileDone:
-        case FileCancel:
-        case FileError:
-        case FileDigest: return type;
-    }
-    return fail(UnknownPayloadType{number});
-}
 
 std::optional<std::uint16_t> unknown_payload_type(ByteView datagram) {
     if (datagram.size() < Frame::kHeaderLen) return std::nullopt;
@@ -136,9 +66,10 @@ std::expected<FrameHeader, ProtocolError> FrameHeader::decode(ByteView datagram)
     header.session_marker = reader.u32();
     header.seq = reader.u64();
     header.timestamp_us = reader.u64();
-    std::uint8_t channel = reader.u8();
-    header.channel = static_cast<Channel>(channel);
-    if (!is_known(header.channel)) return fail(UnknownChannel{channel});
+    const std::uint8_t channel_number = reader.u8();
+    const auto channel = base::enumerator<Channel>(channel_number);
+    if (!channel) return fail(UnknownChannel{channel_number});
+    header.channel = *channel;
     header.stream_id = reader.u8();
     header.flags = reader.u16();
     header.payload_type = reader.u16();

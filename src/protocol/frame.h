@@ -1,6 +1,7 @@
 #pragma once
 
 #include <expected>
+#include <optional>
 #include <span>
 
 #include "base/bytes.h"
@@ -104,5 +105,9 @@ struct Frame {
     DEBUG_FIELDS(Frame, connection_id, session_marker, seq, timestamp_us, channel, stream_id, flags,
                  payload_type, aux_a, aux_b, extensions, payload)
 };
+
+/// Returns the number of the payload type if it is unknown and the datagram is long enough for a frame.
+/// Doesn't check anything else. Receivers limit the number of such frames before they decode them.
+std::optional<std::uint16_t> unknown_payload_type(ByteView datagram);
 
 }  // namespace quillomar::protocol

@@ -2,9 +2,8 @@
 
 #include <cstdint>
 #include <expected>
-#include <optional>
 
-#include "base/bytes.h"
+#include "base/result.h"
 #include "protocol/error.h"
 
 namespace quillomar::protocol {
@@ -75,10 +74,9 @@ DEBUG_ENUM(PayloadType, ControlHello, ControlAck, ControlPing, ControlClose, Con
            FileDigest)
 
 /// Returns the type with this number, or the error UnknownPayloadType.
-std::expected<PayloadType, ProtocolError> payload_type_from_u16(std::uint16_t number);
-
-/// Returns the number of the payload type if it is unknown and the datagram is long enough for a frame.
-/// Doesn't check anything else. Receivers limit the number of such frames before they decode them.
-std::optional<std::uint16_t> unknown_payload_type(ByteView datagram);
+inline std::expected<PayloadType, ProtocolError> payload_type_from_u16(std::uint16_t number) {
+    if (const auto type = base::enumerator<PayloadType>(number)) return *type;
+    return fail(protocol_error::UnknownPayloadType{number});
+}
 
 }  // namespace quillomar::protocol

@@ -176,6 +176,15 @@ inline constexpr std::optional<VideoCodec> kCodecPreferences[] = {
 constexpr std::int32_t preference_number(std::optional<VideoCodec> codec) {
     return static_cast<std::int32_t>(std::ranges::find(kCodecPreferences, codec) - kCodecPreferences);
 }
+static_assert(
+    [] {
+        for (int number = 0; number < 256; ++number) {
+            const auto codec = base::enumerator<VideoCodec>(static_cast<std::uint8_t>(number));
+            if (preference_number(codec) == std::ssize(kCodecPreferences)) return false;
+        }
+        return true;
+    }(),
+    "a codec is missing in kCodecPreferences");
 
 // Statistics
 

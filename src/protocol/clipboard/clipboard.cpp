@@ -172,8 +172,9 @@ std::expected<ClipboardChunkAck, ClipboardChunkError> ClipboardChunkAck::decode(
     ByteReader reader(payload);
     ClipboardChunkAck ack;
     TRY(std::uint8_t status, read_head(reader, kAckForm, kAckHeaderLen));
-    if (status > static_cast<std::uint8_t>(ClipboardAckStatus::Stale)) return fail(UnknownStatus{status});
-    ack.status = static_cast<ClipboardAckStatus>(status);
+    const auto known_status = base::enumerator<ClipboardAckStatus>(status);
+    if (!known_status) return fail(UnknownStatus{status});
+    ack.status = *known_status;
     ack.transfer_id = reader.u32();
     ack.chunk_count = reader.u16();
     ByteView bitmap = reader.rest();

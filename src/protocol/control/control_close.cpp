@@ -13,9 +13,8 @@ std::string_view capture_unavailable_name(CaptureUnavailableKind kind) {
 }
 
 CaptureUnavailableKind ControlCloseBody::capture_unavailable_kind() const {
-    std::uint16_t kind = detail.value_or(0);
-    bool known = kind <= static_cast<std::uint16_t>(CaptureUnavailableKind::PermissionDenied);
-    return known ? static_cast<CaptureUnavailableKind>(kind) : CaptureUnavailableKind::Unspecified;
+    return base::enumerator<CaptureUnavailableKind>(detail.value_or(0))
+        .value_or(CaptureUnavailableKind::Unspecified);
 }
 
 ControlCloseBody ControlCloseBody::decode(ByteView payload) {

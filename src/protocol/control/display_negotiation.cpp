@@ -95,12 +95,10 @@ std::expected<HintBody, DisplayNegotiationError> HintBody::decode(ByteView paylo
     if (body_len < expected_len) return fail(Truncated{"monitor_id", expected_len, body_len});
     if (body_len > expected_len) return fail(TrailingBytes{body_len - expected_len});
     hint.monitor_id = text_of(reader.take(monitor_id_len));
-    std::uint8_t reason = reader.u8();
+    const auto reason = base::enumerator<DisplayHintReason>(reader.u8());
     TRY_DO(check_hint(hint));
-    if (reason < 1 || reason > static_cast<std::uint8_t>(DisplayHintReason::QualityPresetChange)) {
-        return fail(InvalidField{"reason", "unknown display-hint reason"});
-    }
-    hint.reason = static_cast<DisplayHintReason>(reason);
+    if (!reason) return fail(InvalidField{"reason", "unknown display-hint reason"});
+    hint.reason = *reason;
     return hint;
 }
 
@@ -140,11 +138,9 @@ std::expected<AckBody, DisplayNegotiationError> AckBody::decode(ByteView payload
     ack.physical_height = reader.u32();
     ack.dpi_scale_x1000 = reader.u16();
     ack.refresh_hz = reader.u16();
-    std::uint8_t result = reader.u8();
-    if (result > static_cast<std::uint8_t>(AckResult::RejectedUnauthorized)) {
-        return fail(InvalidField{"result_code", "unknown result discriminator"});
-    }
-    ack.result_code = static_cast<AckResult>(result);
+    const auto result = base::enumerator<AckResult>(reader.u8());
+    if (!result) return fail(InvalidField{"result_code", "unknown result discriminator"});
+    ack.result_code = *result;
     ack.extra = reader.u64();
     if (body_len == kAckLenWithRect) {
         DisplayRect& rect = ack.rect.emplace();
@@ -200,11 +196,9 @@ std::expected<DisplaySizeChangedBody, DisplayNegotiationError> DisplaySizeChange
     body.width = reader.u32();
     body.height = reader.u32();
     body.change_flags = reader.u8();
-    std::uint8_t reason = reader.u8();
-    if (reason < 1 || reason > static_cast<std::uint8_t>(DisplaySizeReason::OsResolutionChange)) {
-        return fail(InvalidField{"reason", "unknown display-size reason"});
-    }
-    body.reason = static_cast<DisplaySizeReason>(reason);
+    const auto reason = base::enumerator<DisplaySizeReason>(reader.u8());
+    if (!reason) return fail(InvalidField{"reason", "unknown display-size reason"});
+    body.reason = *reason;
     TRY_DO(check_side("width", body.width));
     TRY_DO(check_side("height", body.height));
     body.change_extra = reader.u16();

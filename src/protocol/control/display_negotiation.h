@@ -96,6 +96,8 @@ enum class DisplaySizeReason : std::uint8_t {
     HostDisplayChanged = 4,
     OsResolutionChange = 5,
 };
+DEBUG_ENUM(DisplaySizeReason, DisplayHint, VideoOptions, CoalescedResize, HostDisplayChanged,
+           OsResolutionChange)
 
 /// Returns the name for the app, such as `display_hint`.
 std::string_view display_size_reason_name(DisplaySizeReason reason);

@@ -39,11 +39,10 @@ std::expected<HostInfoBody, ProtocolError> HostInfoBody::decode(ByteView payload
     body.version.major = reader.u16();
     body.version.minor = reader.u16();
     body.version.patch = reader.u16();
-    std::uint8_t platform = reader.u8();
-    if (platform < 1 || platform > 3) {
-        return fail(ControlHostInfo{fmt::format("unknown host platform code: {}", platform)});
-    }
-    body.platform = static_cast<HostPlatform>(platform);
+    const std::uint8_t code = reader.u8();
+    const auto platform = base::enumerator<HostPlatform>(code);
+    if (!platform) return fail(ControlHostInfo{fmt::format("unknown host platform code: {}", code)});
+    body.platform = *platform;
     body.capabilities = reader.u32();
     return body;
 }

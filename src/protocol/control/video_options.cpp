@@ -57,16 +57,15 @@ std::expected<VideoOptionsBody, ProtocolError> VideoOptionsBody::decode(ByteView
     }
     std::uint8_t flags = reader.u8();
     TRY_DO(check_flags(flags));
-    std::uint8_t preset = reader.u8();
-    if (preset < 1 || preset > static_cast<std::uint8_t>(QualityPreset::Custom)) {
-        return fail(ControlVideoOptions{fmt::format("invalid quality preset: {}", preset)});
-    }
+    const std::uint8_t preset_number = reader.u8();
+    const auto preset = base::enumerator<QualityPreset>(preset_number);
+    if (!preset) return fail(ControlVideoOptions{fmt::format("invalid quality preset: {}", preset_number)});
     const std::uint8_t codec_number = reader.u8();
-    const auto codec = codec_from_number(codec_number);
+    const auto codec = base::enumerator<VideoCodec>(codec_number);
     if (!codec) return fail(ControlVideoOptions{fmt::format("invalid video codec: {}", codec_number)});
     std::uint16_t max_long_edge = reader.u16();
     std::uint16_t ratio_milli = reader.u16();
-    TRY(VideoOptionsBody body, make(static_cast<QualityPreset>(preset), ratio_milli, max_long_edge, *codec));
+    TRY(VideoOptionsBody body, make(*preset, ratio_milli, max_long_edge, *codec));
     body.flags = flags;
     body.max_fps_milli = reader.u16();
     return body;

@@ -17,12 +17,11 @@ std::expected<InputAck, InputPayloadError> InputAck::decode(ByteView payload) {
     base::ByteReader reader(payload);
     if (std::uint8_t version = reader.u8(); version != kSchemaVersion)
         return fail(InvalidSchemaVersion{version});
-    std::uint8_t status = reader.u8();
-    if (status < 1 || status > static_cast<std::uint8_t>(AckStatus::OsInjectFail)) {
-        return fail(UnknownAckStatus{status});
-    }
+    const std::uint8_t status_number = reader.u8();
+    const auto status = base::enumerator<AckStatus>(status_number);
+    if (!status) return fail(UnknownAckStatus{status_number});
     InputAck ack;
-    ack.status = static_cast<AckStatus>(status);
+    ack.status = *status;
     ack.first_event_id = reader.u64();
     ack.last_event_id = reader.u64();
     if (ack.last_event_id < ack.first_event_id) {

@@ -25,11 +25,13 @@ constexpr std::uint8_t kContactSchema = 1;
 /// A greater number doesn't fit into the 16-bit length field.
 constexpr std::size_t kMaxContacts = (0xFFFF - kTouchHeaderLen) / kContactLen;
 
-/// Returns the enumerator with this number. Enumerators start at 1.
-template <typename Unknown, typename Enum>
-Decoded<Enum> named(std::uint8_t number, Enum last) {
-    if (number < 1 || number > static_cast<std::uint8_t>(last)) return fail(Unknown{number});
-    return static_cast<Enum>(number);
+/// Reads an enumerator. Returns the error `Unknown` if there is none with this number.
+template <typename Enum, typename Unknown>
+Decoded<Enum> read_enumerator(base::ByteReader& reader) {
+    const std::uint8_t number = reader.u8();
+    const auto value = base::enumerator<Enum>(number);
+    if (!value) return fail(Unknown{number});
+    return *value;
 }
 
 Outcome<InputPayloadError> check_reserved(ByteView bytes) {
@@ -56,7 +58,7 @@ Decoded<KeyboardPayload> read_keyboard(ByteView body) {
     KeyboardPayload key;
     key.hid_usage = reader.u32();
     key.logical_codepoint = reader.u32();
-    TRY(key.action, named<UnknownKeyAction>(reader.u8(), KeyEventAction::TextCommit));
+    TRY(key.action, read_enumerator<KeyEventAction, UnknownKeyAction>(reader));
     if (key.logical_codepoint != 0 && key.action != KeyEventAction::TextCommit) {
         return fail(LogicalCodepointMustBeZero{});
     }
@@ -82,7 +84,7 @@ Decoded<MousePayload> read_mouse(ByteView body) {
     TRY_DO(check_reserved(body.last(1)));
     base::ByteReader reader(body);
     MousePayload mouse;
-    TRY(mouse.action, named<UnknownPointerAction>(reader.u8(), PointerAction::Hover));
+    TRY(mouse.action, read_enumerator<PointerAction, UnknownPointerAction>(reader));
     mouse.buttons = reader.u16();
     if (mouse.buttons > kMaxButtons) return fail(ReservedButtonBits{mouse.buttons});
     mouse.x = reader.u32();
@@ -107,8 +109,8 @@ Decoded<ScrollPayload> read_scroll(ByteView body) {
     if (body.size() != 18) return fail(ScrollPayloadLength{body.size()});
     base::ByteReader reader(body);
     ScrollPayload scroll;
-    TRY(scroll.axis, named<UnknownScrollAxis>(reader.u8(), ScrollAxis::Both));
-    TRY(scroll.phase, named<UnknownScrollPhase>(reader.u8(), ScrollPhase::DiscreteTick));
+    TRY(scroll.axis, read_enumerator<ScrollAxis, UnknownScrollAxis>(reader));
+    TRY(scroll.phase, read_enumerator<ScrollPhase, UnknownScrollPhase>(reader));
     scroll.delta_x = reader.i32();
     scroll.delta_y = reader.i32();
     scroll.x = reader.u32();
@@ -143,7 +145,7 @@ Decoded<TouchPayload> read_touch(ByteView body) {
     if (body.size() < kTouchHeaderLen) return fail(TouchHeaderTooShort{body.size()});
     base::ByteReader reader(body);
     TouchPayload touch;
-    TRY(touch.action, named<UnknownTouchAction>(reader.u8(), TouchAction::Cancel));
+    TRY(touch.action, read_enumerator<TouchAction, UnknownTouchAction>(reader));
     std::size_t count = reader.u8();
     if (count == 0) return fail(TouchCountZero{});
     TRY_DO(check_reserved(reader.take(2)));
@@ -191,7 +193,7 @@ Decoded<PenPayload> read_pen(ByteView body) {
     if (body.size() != 30) return fail(PenPayloadLength{body.size()});
     base::ByteReader reader(body);
     PenPayload pen;
-    TRY(pen.action, named<UnknownPenAction>(reader.u8(), PenAction::Cancel));
+    TRY(pen.action, read_enumerator<PenAction, UnknownPenAction>(reader));
     pen.pen_scalar_1 = reader.u16();
     pen.x = reader.u32();
     pen.y = reader.u32();
@@ -249,7 +251,7 @@ std::expected<InputEventPacket, InputPayloadError> InputEventPacket::decode(Byte
     base::ByteReader reader(payload);
     if (std::uint8_t version = reader.u8(); version != kSchemaVersion)
         return fail(InvalidSchemaVersion{version});
-    TRY(EventKind kind, named<UnknownEventKind>(reader.u8(), EventKind::Pen));
+    TRY(EventKind kind, read_enumerator<EventKind, UnknownEventKind>(reader));
     InputEventPacket event;
     event.event_id = reader.u64();
     event.client_time_us = reader.u64();

@@ -14,13 +14,12 @@ std::expected<InputLeaseBody, InputLeaseBodyError> InputLeaseBody::decode(ByteVi
     std::uint32_t controller_ref = reader.u32();
     std::uint8_t flags = reader.u8();
     std::uint8_t reserved = reader.u8();
-    if (action < 1 || action > static_cast<std::uint8_t>(LeaseAction::Resume))
-        return fail(UnknownKind{action});
+    const auto known_action = base::enumerator<LeaseAction>(action);
+    if (!known_action) return fail(UnknownKind{action});
     if (status > 6) return fail(UnknownReason{status});
     if (flags > 3) return fail(ReservedFlagBitsNonZero{flags});
     if (reserved != 0) return fail(ReservedByteNonZero{reserved});
-    return InputLeaseBody{static_cast<LeaseAction>(action), status, controller_ref, (flags & 1) != 0,
-                          (flags & 2) != 0};
+    return InputLeaseBody{*known_action, status, controller_ref, (flags & 1) != 0, (flags & 2) != 0};
 }
 
 }  // namespace quillomar::protocol

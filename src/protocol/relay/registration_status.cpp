@@ -38,9 +38,11 @@ std::expected<RegStatus, RegistrationV5Error> parse_regstatus_v1(ByteView payloa
     RegStatus status;
     status.connection_id = in.u64();
     status.region = in.read_string();
-    std::uint8_t code = in.u8();
-    if (code < 1 || code > 4) in.refuse();
-    status.status = static_cast<RegStatusCode>(code);
+    if (const auto code = base::enumerator<RegStatusCode>(in.u8())) {
+        status.status = *code;
+    } else {
+        in.refuse();
+    }
     status.cookie = read_cookie(in);
     status.timestamp_us = in.u64();
     status.nonce = in.u64();

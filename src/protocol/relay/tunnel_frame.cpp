@@ -31,9 +31,9 @@ std::optional<TunnelFrame> read_fields(std::uint8_t type, base::ByteReader& in) 
         case 1: {
             Open open;
             open.stream_id = in.u32();
-            std::uint8_t kind = in.u8();
-            if (kind != 1 && kind != 2) return std::nullopt;
-            open.kind = static_cast<StreamKind>(kind);
+            const auto kind = base::enumerator<StreamKind>(in.u8());
+            if (!kind) return std::nullopt;
+            open.kind = *kind;
             open.key = in.u64();
             open.tag = in.u32();
             return open;

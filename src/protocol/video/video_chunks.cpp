@@ -29,7 +29,7 @@ std::expected<VideoChunkHeader, VideoPayloadError> VideoChunkHeader::parse(ByteV
         return fail(InvalidSchemaVersion{version});
     VideoChunkHeader header;
     const std::uint8_t codec_number = reader.u8();
-    const auto codec = codec_from_number(codec_number);
+    const auto codec = base::enumerator<VideoCodec>(codec_number);
     if (!codec) return fail(UnknownCodec{codec_number});
     header.codec = *codec;
     header.monitor_id = reader.u8();
