@@ -7,6 +7,7 @@
 #include "app/core/account/key_storage_texts.h"
 #include "app/core/account/service_error_text.h"
 #include "app/core/common/app_logger.h"
+#include "app/core/common/common_texts.h"
 #include "app/core/common/coroutine.h"
 #include "app/core/common/future_timeout.h"
 #include "app/core/common/navigator.h"
@@ -57,6 +58,9 @@ constexpr Text kSessionEnded{u"The session has ended.", u"会话已结束。", u
 constexpr Text kOtherSessionEnded{u"The session with %1 has ended. The home page shows the reason.",
                                   u"与 %1 的会话已结束。主页上会显示原因。",
                                   u"與 %1 的工作階段已結束。首頁會顯示原因。"};
+constexpr Text kNotAuthorizedTitle{u"This device is not authorized", u"本机尚未获得授权",
+                                   u"本機尚未取得授權"};
+constexpr Text kOpenTrustCenter{u"Open Trust Center", u"打开信任中心", u"開啟信任中心"};
 
 /// Hosts refuse a controller for this long after their user has ended its session.
 constexpr std::chrono::minutes kRefusedAfterDismissal{10};
@@ -70,21 +74,22 @@ LocalizedText cap_reached(const SessionRegistry& sessions) {
 
 Connector::Connector(Library& library, AccountSessionManager& account, ControllerCapabilityStore& hardware,
                      SessionRegistry& sessions, Navigator& navigator)
-    : library_(library), account_(account), hardware_(hardware), sessions_(sessions), navigator_(navigator) {
+    : dialer(library, account, sessions, navigator),
+      library_(library),
+      account_(account),
+      hardware_(hardware),
+      sessions_(sessions),
+      navigator_(navigator) {
     connect(&account, &AccountSessionManager::signed_out, this, [this] {
         known = {};
         limiter_ = {};
     });
 }
 
-std::optional<Connector::RequestContext> Connector::request_context() const {
+std::optional<RequestContext> Connector::request_context() const {
     if (!account_.session()) return std::nullopt;
     return RequestContext{*account_.session(), account_.session_generation(), sessions_.detach_generation(),
                           account_.controller_keys.wipe_count()};
-}
-
-bool Connector::is_current(const RequestContext& request_context) const {
-    return request_context.generation == account_.session_generation();
 }
 
 bool Connector::is_tab_open(const ConnectRequest& request) const {
@@ -216,7 +221,7 @@ QFuture<ConnectOutcome> Connector::connect_to_host(ConnectRequest request, Reque
         co_return ConnectOutcome::Stop;
     }
     if (!sessions_.begin_connecting(request.target)) co_return ConnectOutcome::Stop;
-    DialResult dial_result = co_await dial(request, request_context);
+    DialResult dial_result = co_await dialer.dial(request, request_context);
     if (!dial_result && dial_result.error().rejected_by_host)
         dial_result = co_await wait_for_permission(request, request_context, dial_result.error());
     end_connecting(request.target, request_context);
@@ -227,9 +232,8 @@ QFuture<ConnectOutcome> Connector::connect_to_host(ConnectRequest request, Reque
 
 /// Right after an approval, hosts still refuse this device. Connects again until the host has received the
 /// permission.
-QFuture<Connector::DialResult> Connector::wait_for_permission(ConnectRequest request,
-                                                              RequestContext request_context,
-                                                              Refusal refusal) {
+QFuture<DialResult> Connector::wait_for_permission(ConnectRequest request, RequestContext request_context,
+                                                   Refusal refusal) {
     const auto permission = co_await read_permission();
     if (!is_current(request_context)) co_return fail(Refusal());
     if (permission == ControlPermission::NeverRequested)
@@ -246,7 +250,7 @@ QFuture<Connector::DialResult> Connector::wait_for_permission(ConnectRequest req
            !time.hasExpired(permission_timeout.count())) {
         co_await delay(permission_pause);
         if (!is_current(request_context)) break;
-        dial_result = co_await dial(request, request_context);
+        dial_result = co_await dialer.dial(request, request_context);
     }
     if (notice == navigator_.notices()) navigator_.dismiss_notice();
     if (!is_current(request_context)) co_return fail(Refusal());
@@ -264,6 +268,14 @@ void Connector::show_refusal(const Refusal& refusal) {
     } else {
         navigator_.show_notice(refusal.text);
     }
+}
+
+QFuture<void> Connector::show_not_authorized_dialog(LocalizedText text) {
+    const std::int64_t generation = account_.session_generation();
+    const Question question{
+        .title = kNotAuthorizedTitle, .text = text, .yes = kOpenTrustCenter, .no = kCancel};
+    const bool open = co_await navigator_.ask(question);
+    if (open && generation == account_.session_generation()) navigator_.show(Page::TrustCenter);
 }
 
 ConnectOutcome Connector::open_tab(const ConnectRequest& request, std::int64_t session) {
@@ -310,7 +322,7 @@ QFuture<bool> Connector::reconnect_session_tab(std::int64_t id) {
     for (std::size_t attempt = 0; attempt < reconnect_pauses.size();) {
         co_await delay(reconnect_pauses[attempt]);
         if (!is_tab_open(request)) break;
-        dial_result = co_await dial(request, *request_context);
+        dial_result = co_await dialer.dial(request, *request_context);
         // If the host has lost its network, too, it refuses all controllers until it has received the
         // account's permissions again.
         if (!dial_result && dial_result.error().rejected_by_host) {

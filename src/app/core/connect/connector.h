@@ -2,33 +2,18 @@
 
 #include <QFuture>
 #include <QObject>
-#include <QSizeF>
 #include <array>
 #include <chrono>
-#include <expected>
 #include <functional>
 
-#include "app/core/account/api_error.h"
-#include "app/core/common/library.h"
-#include "app/core/connect/connect_failure.h"
 #include "app/core/connect/connect_target.h"
-#include "app/core/connect/host_version.h"
+#include "app/core/connect/dialer.h"
 #include "app/core/connect/reconnect_limiter.h"
-#include "client/bridge/session_records.h"
 
 namespace quillomar::app {
 
-class AccountSessionManager;
 class ControllerCapabilityStore;
-class SessionRegistry;
-class Navigator;
 struct EndedSession;
-
-enum class ConnectOutcome {
-    Connected,  ///< a tab for the computer is open
-    Stop,       ///< another attempt would fail in the same way
-    Failed      ///< another attempt may succeed
-};
 
 /// This device's permission to control the account's computers.
 enum class ControlPermission {
@@ -63,16 +48,14 @@ class Connector : public QObject {
 
     /// The account's devices and hosts. Set by the code that loads them; cleared by a sign-out.
     KnownComputers known;
-    /// Maximum size of the remote picture, in device pixels.
-    QSizeF view_size;
+    /// Establishes the sessions.
+    Dialer dialer;
 
     /// Returns the state of this device's permission to connect, as the account service reports it now.
     std::function<QFuture<ControlPermission>()> read_permission = [] {
         return QtFuture::makeReadyFuture(ControlPermission::Other);
     };
 
-    /// An attempt that fails sooner is repeated once, immediately.
-    std::chrono::milliseconds quick_failure = std::chrono::seconds(5);
     /// Pause before each attempt to reconnect.
     std::array<std::chrono::milliseconds, 3> reconnect_pauses{
         std::chrono::seconds(0), std::chrono::seconds(2), std::chrono::seconds(5)};
@@ -87,34 +70,10 @@ class Connector : public QObject {
     void failed(const ConnectFailure& failure);
 
  private:
-    struct ConnectRequest {
-        QString target;
-        QString label;
-        std::optional<bridge::DeviceListItem> device = {};
-        QString direct_address = {};
-        std::optional<std::int64_t> tab = {};  ///< tab that reconnects
-    };
-    /// The signed-in user's state when they requested a connection. If it has changed since, the attempt is
-    /// abandoned.
-    struct RequestContext {
-        bridge::AccountSession account;
-        std::int64_t generation;
-        int detach_generation;
-        int key_wipes;
-    };
-    /// The reason why a connection was refused or has failed.
-    struct Refusal {
-        ConnectOutcome outcome = ConnectOutcome::Stop;
-        LocalizedText text = {};                     ///< empty if the user needs no message
-        std::optional<ConnectFailure> failure = {};  ///< set if there are technical details to show
-        bool rejected_by_host = false;               ///< the host has answered, but doesn't trust this device
-        bool is_offline = false;                     ///< this device can't reach any relay
-    };
-    /// The session's id in the client library, or the reason why there is none.
-    using DialResult = std::expected<std::int64_t, Refusal>;
-
     std::optional<RequestContext> request_context() const;
-    bool is_current(const RequestContext& request_context) const;
+    bool is_current(const RequestContext& request_context) const {
+        return dialer.is_current(request_context);
+    }
     /// Returns false if the attempt is for a tab that the user has closed.
     bool is_tab_open(const ConnectRequest& request) const;
 
@@ -128,24 +87,7 @@ class Connector : public QObject {
     void show_refusal(const Refusal& refusal);
     void end_tab(std::int64_t tab, const Refusal& refusal);
     void end_connecting(const QString& target, const RequestContext& request_context);
-
-    // Establishing the session with a host (dial.cpp)
-    QFuture<DialResult> dial(ConnectRequest request, RequestContext request_context);
-    QFuture<std::optional<Refusal>> check_account_access(ConnectRequest request,
-                                                         RequestContext request_context);
-    QFuture<Refusal> failed_request(ConnectRequest request, RequestContext request_context,
-                                    AccountApiError error);
-    QFuture<std::expected<bridge::ClientIdentity, Refusal>> load_identity(QString target);
-    QFuture<bridge::ConnectResult> connect_in_two_attempts(bridge::ConnectParams params,
-                                                           RequestContext request_context);
-    std::int64_t controller_key_session(const RequestContext& request_context) const;
-    QFuture<void> log_connect_attempt_failure(bridge::ConnectResult result, std::string target,
-                                              std::uint64_t started_at, std::string attempt);
-    QFuture<Refusal> refusal_of(ConnectRequest request, RequestContext request_context,
-                                ConnectFailure failure, std::uint64_t started_at);
-    QFuture<bool> reaches_a_relay(RequestContext request_context);
     QFuture<void> show_not_authorized_dialog(LocalizedText text);
-    QFuture<void> warn_host_version_once_per_day(QString target, std::uint64_t started_at);
 
     Library& library_;
     AccountSessionManager& account_;
@@ -153,7 +95,6 @@ class Connector : public QObject {
     SessionRegistry& sessions_;
     Navigator& navigator_;
     ReconnectLimiter limiter_;
-    HostVersionWarnings host_versions_;
 };
 
 }  // namespace quillomar::app

@@ -36,7 +36,7 @@ class ConnectorTest : public ::testing::Test {
         library.answer_always<call::trust_local_status>({});
         library.answer_always<call::quillomar_probe_active_pop>({});
         sign_in();
-        connector.view_size = {1280.6, 15.4};
+        connector.dialer.view_size = {1280.6, 15.4};
         connector.reconnect_pauses = {0ms, 1ms, 1ms};
         connector.offline_pause = connector.permission_pause = 1ms;
         QObject::connect(&connector, &Connector::failed,
@@ -236,12 +236,12 @@ TEST_F(ConnectorTest, RetriesOnceAfterAQuickFailure) {
     EXPECT_EQ(failures, std::vector{ConnectFailureKind::Other});
     EXPECT_EQ(attempts(), 4);
 
-    connector.quick_failure = 0ms;
+    connector.dialer.quick_failure = 0ms;
     refuse("session", "timeout");
     EXPECT_EQ(connect(kHome), Failed);
     EXPECT_EQ(attempts(), 5);
 
-    connector.quick_failure = 5s;
+    connector.dialer.quick_failure = 5s;
     refuse("controller_key_unusable");
     EXPECT_EQ(connect(kHome), Stop);
     EXPECT_EQ(failures.back(), ConnectFailureKind::ControllerKeyUnusable);
@@ -310,7 +310,7 @@ TEST_F(ConnectorTest, RetriesUntilTheHostReceivesANewPermission) {
 }
 
 TEST_F(ConnectorTest, ReportsUnreachableRelaysInsteadOfTheHost) {
-    connector.quick_failure = 0ms;
+    connector.dialer.quick_failure = 0ms;
     refuse("rendezvous", "timed out");
     EXPECT_EQ(connect(kOffice), Failed);
     library.answer<call::quillomar_probe_active_pop>(
@@ -420,7 +420,7 @@ TEST_F(ConnectorTest, ShowsTheHomePageWhenTheHostEndsTheSession) {
 }
 
 TEST_F(ConnectorTest, DoesntCountAttemptsWithoutANetwork) {
-    connector.quick_failure = 0ms;
+    connector.dialer.quick_failure = 0ms;
     library.answer_always<call::session_disconnect>({});
     accept(5);
     connect(kOffice);

@@ -125,7 +125,8 @@ void HomePage::resizeEvent(QResizeEvent*) {
 /// doesn't have to be replaced by a sharper one.
 void HomePage::update_first_frame_size() {
     const bool fits = app_.transmit_resolution.mode() == TransmitResolutionMode::Auto;
-    app_.connector.view_size = fits ? first_picture_size(screen()->size(), devicePixelRatioF()) : QSizeF();
+    app_.connector.dialer.view_size =
+        fits ? first_picture_size(screen()->size(), devicePixelRatioF()) : QSizeF();
 }
 
 }  // namespace quillomar::app

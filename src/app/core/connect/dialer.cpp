@@ -1,3 +1,5 @@
+#include "app/core/connect/dialer.h"
+
 #include <fmt/format.h>
 
 #include <QElapsedTimer>
@@ -6,13 +8,12 @@
 #include "app/core/account/account_session_manager.h"
 #include "app/core/account/service_error_text.h"
 #include "app/core/common/app_logger.h"
-#include "app/core/common/common_texts.h"
 #include "app/core/common/connect_diagnostics.h"
 #include "app/core/common/coroutine.h"
 #include "app/core/common/future_timeout.h"
 #include "app/core/common/logged_name.h"
 #include "app/core/common/navigator.h"
-#include "app/core/connect/connector.h"
+#include "app/core/connect/connect_target.h"
 #include "app/core/session/session_registry.h"
 #include "base/clock.h"
 #include "client/bridge/calls.h"
@@ -30,13 +31,10 @@ constexpr Text kIdentityLoadFailed{
     u"Failed to load this device's identity: %1 (%2). Move that file elsewhere and connect again; this computer then counts as a new device.",
     u"无法加载本机身份：%1（%2）。请将该文件移到别处后重新连接；此后本机将视为新设备。",
     u"無法載入本機身分：%1（%2）。請將該檔案移到別處後重新連線；此後本機將視為新裝置。"};
-constexpr Text kNotAuthorizedTitle{u"This device is not authorized", u"本机尚未获得授权",
-                                   u"本機尚未取得授權"};
 constexpr Text kNotAuthorized{
     u"%1 refused this device: it is not yet authorized to connect to it. Ask the account owner to approve this device on the Device grants page of the portal, then connect again. The Trust Center shows this device's request status.",
     u"%1 拒绝了本机：本机尚未获得连接授权。请账号所有者在门户的「设备授权」页批准本机，然后重新连接。「信任中心」会显示本机的申请状态。",
     u"%1 拒絕了本機：本機尚未取得連線授權。請帳號擁有者在入口網站的「裝置授權」頁核准本機，然後重新連線。「信任中心」會顯示本機的申請狀態。"};
-constexpr Text kOpenTrustCenter{u"Open Trust Center", u"打开信任中心", u"開啟信任中心"};
 
 constexpr std::size_t kShownOfTarget = 8;
 constexpr std::chrono::milliseconds kVerdictTime{4000};
@@ -67,7 +65,11 @@ bool is_final(Kind kind) {
 
 }  // namespace
 
-QFuture<Connector::DialResult> Connector::dial(ConnectRequest request, RequestContext request_context) {
+bool Dialer::is_current(const RequestContext& request_context) const {
+    return request_context.generation == account_.session_generation();
+}
+
+QFuture<DialResult> Dialer::dial(ConnectRequest request, RequestContext request_context) {
     if (!is_device_id(request.target) && request.direct_address.isEmpty()) {
         const auto refused = co_await check_account_access(request, request_context);
         if (refused) co_return fail(*refused);
@@ -112,8 +114,8 @@ QFuture<Connector::DialResult> Connector::dial(ConnectRequest request, RequestCo
 
 /// Asks the account service for permission to connect to a device that has no device id. Returns std::nullopt
 /// if it is granted.
-QFuture<std::optional<Connector::Refusal>> Connector::check_account_access(ConnectRequest request,
-                                                                           RequestContext request_context) {
+QFuture<std::optional<Refusal>> Dialer::check_account_access(ConnectRequest request,
+                                                             RequestContext request_context) {
     const auto allowed = co_await library_.ask<call::account_can_connect>(request_context.account,
                                                                           request.target.toStdString());
     Refusal refusal;
@@ -143,14 +145,14 @@ QFuture<std::optional<Connector::Refusal>> Connector::check_account_access(Conne
 }
 
 /// Returns the refusal for a failed request to the account service.
-QFuture<Connector::Refusal> Connector::failed_request(ConnectRequest request, RequestContext request_context,
-                                                      AccountApiError error) {
+QFuture<Refusal> Dialer::failed_request(ConnectRequest request, RequestContext request_context,
+                                        AccountApiError error) {
     Refusal refusal{.outcome = ConnectOutcome::Failed, .text = service_error_text(error)};
     if (request.tab) refusal.is_offline = !co_await reaches_a_relay(request_context);
     co_return refusal;
 }
 
-QFuture<std::expected<bridge::ClientIdentity, Connector::Refusal>> Connector::load_identity(QString target) {
+QFuture<std::expected<bridge::ClientIdentity, Refusal>> Dialer::load_identity(QString target) {
     const std::string file = account_.controller_keys.device_key_file();
     const auto loaded = co_await library_.ask<call::client_identity_load_or_create>(file);
     if (loaded.identity && !loaded.error) co_return *loaded.identity;
@@ -165,8 +167,8 @@ QFuture<std::expected<bridge::ClientIdentity, Connector::Refusal>> Connector::lo
 
 /// Repeats an attempt that has failed quickly, because the cause may be temporary. After a slow failure, such
 /// as a computer that is off, the user doesn't have to wait twice.
-QFuture<bridge::ConnectResult> Connector::connect_in_two_attempts(bridge::ConnectParams params,
-                                                                  RequestContext request_context) {
+QFuture<bridge::ConnectResult> Dialer::connect_in_two_attempts(bridge::ConnectParams params,
+                                                               RequestContext request_context) {
     for (int attempt = 1;; ++attempt) {
         const std::uint64_t started_at = base::unix_time_us();
         QElapsedTimer time;
@@ -194,13 +196,13 @@ QFuture<bridge::ConnectResult> Connector::connect_in_two_attempts(bridge::Connec
 
 /// Returns the key session for signing. Returns -1, with which nothing is signed, if the keys have been wiped
 /// since the user's request.
-std::int64_t Connector::controller_key_session(const RequestContext& request_context) const {
+std::int64_t Dialer::controller_key_session(const RequestContext& request_context) const {
     const ControllerKeys& keys = account_.controller_keys;
     return keys.wipe_count() == request_context.key_wipes ? keys.signing_session() : -1;
 }
 
-QFuture<void> Connector::log_connect_attempt_failure(bridge::ConnectResult result, std::string target,
-                                                     std::uint64_t started_at, std::string attempt) {
+QFuture<void> Dialer::log_connect_attempt_failure(bridge::ConnectResult result, std::string target,
+                                                  std::uint64_t started_at, std::string attempt) {
     const auto snapshot = co_await library_.ask<call::connection_diagnostics_snapshot_json>();
     const ConnectFailure failure = classify_connect_failure(result.error);
     log_warn("connect", fmt::format("connect failed kind={} code={} class={} host={} message={} trace={} {}",
@@ -211,8 +213,8 @@ QFuture<void> Connector::log_connect_attempt_failure(bridge::ConnectResult resul
 }
 
 /// Finds out what the user must know about a failure, and whether another attempt may help.
-QFuture<Connector::Refusal> Connector::refusal_of(ConnectRequest request, RequestContext request_context,
-                                                  ConnectFailure failure, std::uint64_t started_at) {
+QFuture<Refusal> Dialer::refusal_of(ConnectRequest request, RequestContext request_context,
+                                    ConnectFailure failure, std::uint64_t started_at) {
     Refusal refusal;
     // Without a network, every computer seems to be unreachable.
     const bool may_be_offline = failure.kind == Kind::HostUnreachable || failure.kind == Kind::Network ||
@@ -245,21 +247,13 @@ QFuture<Connector::Refusal> Connector::refusal_of(ConnectRequest request, Reques
 }
 
 /// Measures the relays again, which also updates the status bar.
-QFuture<bool> Connector::reaches_a_relay(RequestContext request_context) {
+QFuture<bool> Dialer::reaches_a_relay(RequestContext request_context) {
     const auto measured = co_await library_.ask<call::quillomar_probe_active_pop>(request_context.account);
     co_return !measured.error;
 }
 
-QFuture<void> Connector::show_not_authorized_dialog(LocalizedText text) {
-    const std::int64_t generation = account_.session_generation();
-    const Question question{
-        .title = kNotAuthorizedTitle, .text = text, .yes = kOpenTrustCenter, .no = kCancel};
-    const bool open = co_await navigator_.ask(question);
-    if (open && generation == account_.session_generation()) navigator_.show(Page::TrustCenter);
-}
-
 /// Waits for the host's version, which the library finds out only after the session has started.
-QFuture<void> Connector::warn_host_version_once_per_day(QString target, std::uint64_t started_at) {
+QFuture<void> Dialer::warn_host_version_once_per_day(QString target, std::uint64_t started_at) {
     const std::int64_t generation = account_.session_generation();
     std::optional<HostVersionVerdict> verdict;
     QElapsedTimer time;
