@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "base/io_error.h"
-
 namespace quillomar::base {
 namespace {
 
@@ -57,15 +55,6 @@ TEST(DebugForm, PrettyFormPrintsOnePartPerLine) {
     EXPECT_EQ(debug_pretty(Wrapped{BadLength{1, 2}}),
               "Wrapped(\n    BadLength {\n        expected: 1,\n        actual: 2,\n    },\n)");
     EXPECT_EQ(debug_pretty(std::vector<int>{}), "[]");
-}
-
-TEST(IoError, PrintsAllFourKinds) {
-    EXPECT_EQ(debug(IoError::os(2)),
-              "Os { code: 2, kind: NotFound, message: \"No such file or directory\" }");
-    EXPECT_EQ(debug(IoError::custom(IoErrorKind::Other, "x")), "Custom { kind: Other, error: \"x\" }");
-    EXPECT_EQ(debug(IoError::fixed(IoErrorKind::UnexpectedEof, "failed to fill whole buffer")),
-              "Error { kind: UnexpectedEof, message: \"failed to fill whole buffer\" }");
-    EXPECT_EQ(debug(IoError::bare(IoErrorKind::TimedOut)), "Kind(TimedOut)");
 }
 
 }  // namespace

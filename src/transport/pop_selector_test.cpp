@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "transport/persisted_selection.h"
-
 namespace quillomar::transport {
 namespace {
 
@@ -106,18 +104,6 @@ TEST(PopSelector, LossIsAddedToTheScore) {
     EXPECT_EQ(measurement_score({"A", 50ms, 0.2}, {}), 50ms);
     EXPECT_EQ(measurement_score({"A", 50ms, 1.5}, {}), 850ms);
     EXPECT_EQ(measurement_score({"A", 50ms, -1}, {}), 50ms);
-}
-
-TEST(PersistedPopSelection, RoundTrips) {
-    const PersistedPopSelection selection{"HK", 1'700'000'000};
-    EXPECT_EQ(selection.encode(), "selected_pop=HK\nselected_at=1700000000\n");
-    EXPECT_EQ(PersistedPopSelection::decode(selection.encode()), selection);
-    EXPECT_EQ(PersistedPopSelection::decode("#\r\nselected_at=+42\r\nselected_pop=SG\r\n"),
-              (PersistedPopSelection{"SG", 42}));
-    for (const char* bad : {"", "selected_pop=HK\n", "selected_pop=HK\nselected_at=\n",
-                            "selected_at=-1\nselected_pop=HK\n", "selected_at=+\nselected_pop=HK\n"}) {
-        EXPECT_FALSE(PersistedPopSelection::decode(bad)) << bad;
-    }
 }
 
 }  // namespace

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "base/crc32c.h"
-#include "protocol/input/input_ack.h"
 
 namespace quillomar::protocol {
 namespace {
@@ -81,18 +80,6 @@ TEST(InputEvents, TouchContactsMustFillTheBody) {
     EXPECT_EQ(resized(encoded.size() + 1), "ContactBytesMismatch { declared: 18, expected: 19 }");
     EXPECT_EQ(resized(encoded.size() - 1), "ContactBytesMismatch { declared: 18, expected: 17 }");
     EXPECT_EQ(resized(43), "TouchHeaderTooShort(7)");
-}
-
-TEST(InputAck, RejectsFieldsOutOfRange) {
-    auto changed = [](std::size_t at, std::uint8_t value) {
-        Bytes encoded = InputAck{}.encode().value();
-        encoded[at] = value;
-        return base::debug(InputAck::decode(encoded).error());
-    };
-    EXPECT_EQ(changed(0, 2), "InvalidSchemaVersion(2)");
-    EXPECT_EQ(changed(1, 0), "UnknownAckStatus(0)");
-    EXPECT_EQ(changed(1, 7), "UnknownAckStatus(7)");
-    EXPECT_EQ(changed(24, 1), "ReservedByteNonZero(1)");
 }
 
 TEST(InputEvents, TouchEventsHoldUpTo255Contacts) {

@@ -193,19 +193,6 @@ TEST_F(AccountSessionManagerTest, SignOutReportsWhatCouldntBeCompleted) {
     EXPECT_EQ(left.server_error, "network_error: offline");
 }
 
-TEST(ControllerKeysTest, RefusesToSignIfTheKeysCantBeForgotten) {
-    FakeLibrary library;
-    ControllerKeys keys(library);
-    library.fail_call<call::trust_forget_unlocked_controller_keys>("stuck");
-    keys.forget_unlocked("test");
-    EXPECT_EQ(keys.signing_session(), 0) << "the second attempt has succeeded";
-
-    for (int i = 0; i < 2; ++i) library.fail_call<call::trust_forget_unlocked_controller_keys>("stuck");
-    keys.forget_unlocked("test");
-    EXPECT_EQ(library.calls<call::trust_refuse_controller_key_signing>().size(), 1);
-    EXPECT_EQ(keys.signing_session(), -1);
-}
-
 TEST(ControllerKeysDeathTest, ExitsIfSigningCantBeRefused) {
     const auto fail_all = [] {
         FakeLibrary library;

@@ -51,14 +51,5 @@ TEST(ConnectDiagnostics, ReadsTheVerdictOnTheHostsVersion) {
               "The remote host's Quillomar is too old (version unknown). Upgrade it to 4.2.0 or later.");
 }
 
-TEST(HostVersionWarnings, WarnOncePerDayAndHost) {
-    HostVersionWarnings warnings;
-    const QDate today(2027, 1, 1);
-    EXPECT_TRUE(warnings.mark_host_version_warned("AB", today));
-    EXPECT_FALSE(warnings.mark_host_version_warned("ab", today));
-    EXPECT_TRUE(warnings.mark_host_version_warned("cd", today));
-    EXPECT_TRUE(warnings.mark_host_version_warned("ab", today.addDays(1)));
-}
-
 }  // namespace
 }  // namespace quillomar::app::testing

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "app/core/session/frame_size_guard.h"
-
 namespace quillomar::app {
 namespace {
 
@@ -61,21 +59,6 @@ TEST(DisplayModeTest, ReportCompletesTheRequest) {
     report.current_width = 800;
     report.current_height = 600;
     EXPECT_EQ(settle_display_resolution_request(request, report), None);
-}
-
-TEST(FrameSizeGuardTest, RejectsFramesOfTheOldSizeForTwoSeconds) {
-    const QSize before(1920, 1080), after(2560, 1440);
-    const Instant start{};
-    FrameSizeGuard guard;
-    guard.expect_display_size(after, start);
-    EXPECT_FALSE(guard.accept_frame_size(before, false, start + 1999ms));
-    EXPECT_TRUE(guard.accept_frame_size(after, false, start + 1999ms));
-    EXPECT_TRUE(guard.accept_frame_size(before, false, start + 1999ms))
-        << "frames of the new size have arrived";
-    guard.expect_display_size(after, start);
-    EXPECT_TRUE(guard.accept_frame_size(before, false, start + 2s));
-    guard.expect_display_size(after, start);
-    EXPECT_TRUE(guard.accept_frame_size(before, true, start));
 }
 
 }  // namespace

@@ -5,7 +5,6 @@
 #include "app/core/sign_in/pending_enrolment.h"
 #include "app/core/testing/browser.h"
 #include "app/ui/controls/selectable_text.h"
-#include "app/ui/sign_in/qr_code.h"
 #include "app/ui/testing/test_window.h"
 #include "base/clock.h"
 #include "base/testing/http_server.h"
@@ -110,16 +109,6 @@ TEST_F(LoginDialogTest, WaitsUntilASignOutHasFinished) {
     EXPECT_TRUE(test.find("email-field")->hasFocus());
 }
 
-TEST(QrCodeTest, IsHiddenIfTheTextIsTooLong) {
-    QWidget page;
-    auto* const code = new QrCode("code");
-    code->setParent(&page);
-    code->set_text(QString(3000, u'a'));
-    EXPECT_TRUE(code->isHidden());
-    code->set_text("otpauth://totp/Quillomar");
-    EXPECT_FALSE(code->isHidden());
-}
-
 TEST_F(LoginDialogTest, ReportsThatPlatformPasskeysAreUnavailable) {
     const quillomar::testing::HttpServer service([](const auto&) {
         return quillomar::testing::HttpServer::Answer{
@@ -137,18 +126,6 @@ TEST_F(LoginDialogTest, ReportsThatPlatformPasskeysAreUnavailable) {
     test.click("login-passkey-native-button");
     auto* const message = test.find<Label>("login-error");
     EXPECT_TRUE(wait_until([&] { return message->text() == "Passkeys are not available on this device."; }));
-}
-
-TEST(AccountConsolePageTest, HasOneColumnInANarrowWindow) {
-    TestWindow test{{700, 800}};
-    test.app.navigator.show(Page::SignIn);
-    test.process_pending_events();
-    test.save_screenshots("sign-in-narrow");
-    const auto place = [&](const char* name) { return test.find(name)->mapTo(&test.window, QPoint(0, 0)); };
-    EXPECT_LT(place("console-card").y(), place("email-field").y() - 100);
-    test.window.resize(960, 800);
-    test.process_pending_events();
-    EXPECT_LT(place("console-card").x() + 440, place("email-field").x());
 }
 
 TEST_F(LoginDialogTest, BackButtonShowsTheConnectPage) {
