@@ -13,20 +13,20 @@ std::string_view ReplayTable::check(const std::string& host_id, std::uint64_t no
         return "registration timestamp in the future";
     }
     if (const auto known = by_host_.find(host_id); known != by_host_.end()) {
-        Last& last = *known->second;
+        LastMessage& last = *known->second;
         if (nonce <= last.nonce) return "registration nonce did not increase";
         if (timestamp_us < last.timestamp_us) return "registration timestamp regressed";
         last.nonce = nonce;
         last.timestamp_us = timestamp_us;
-        last_.splice(last_.end(), last_, known->second);
+        messages_.splice(messages_.end(), messages_, known->second);
         return "";
     }
-    if (last_.size() >= capacity_) {
-        by_host_.erase(last_.front().host_id);
-        last_.pop_front();
+    if (messages_.size() >= capacity_) {
+        by_host_.erase(messages_.front().host_id);
+        messages_.pop_front();
     }
-    last_.push_back({host_id, nonce, timestamp_us});
-    by_host_.emplace(last_.back().host_id, std::prev(last_.end()));
+    messages_.push_back({host_id, nonce, timestamp_us});
+    by_host_.emplace(messages_.back().host_id, std::prev(messages_.end()));
     return "";
 }
 

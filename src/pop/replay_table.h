@@ -21,15 +21,15 @@ class ReplayTable {
                            std::uint64_t now_us);
 
  private:
-    struct Last {
+    struct LastMessage {
         std::string host_id;
         std::uint64_t nonce;
         std::uint64_t timestamp_us;
     };
 
     std::size_t capacity_;
-    std::list<Last> last_;  // most recent host last
-    std::unordered_map<std::string_view, std::list<Last>::iterator, KeyedHash> by_host_;
+    std::list<LastMessage> messages_;  // one per host, newest at the end
+    std::unordered_map<std::string_view, std::list<LastMessage>::iterator, KeyedHash> by_host_;
 };
 
 }  // namespace quillomar::pop

@@ -14,8 +14,7 @@ std::string text(const Rendezvous& e) { return "rendezvous: " + e.text; }
 std::string text(const Protocol& e) { return fmt::format("protocol: {}", e.text); }
 std::string text(const HostKeyExposureUpgradeRequired&) {
     return "host_key_exposure_upgrade_required: this host runs a version that transmits a session key in the "
-           "clear; "
-           "upgrade the host. If the host is already up to date, a network device may be altering the connection — do not downgrade the client";
+           "clear; upgrade the host. If the host is already up to date, a network device may be altering the connection — do not downgrade the client";
 }
 std::string text(const connect_error::Session& e) { return "session: " + base::debug(e.error); }
 std::string text(const Crypto& e) { return "crypto: " + e.text; }

@@ -91,8 +91,8 @@ Outcome<VideoPayloadError> Assembly::add_parity(const VideoChunkPacket& chunk) {
     return {};
 }
 
-/// Rebuilds missing chunks after a chunk has arrived. Each parity chunk is notified only once per chunk of
-/// its group, so a large number of them remains cheap to process.
+/// Rebuilds missing chunks after a chunk has arrived. Looks at a parity chunk only once per chunk of its
+/// group, so even a large number of them takes little time.
 Outcome<VideoPayloadError> Assembly::recover_missing_fec_chunks(std::uint32_t arrived) {
     if (awaited_.empty()) return {};
     for (std::vector<std::uint32_t> recovered{arrived}; !recovered.empty() && !complete();) {

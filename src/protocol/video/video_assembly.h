@@ -67,6 +67,8 @@ class Assembly {
     /// Adds a chunk, and rebuilds missing chunks if the parity suffices. Ignores duplicates.
     Outcome<VideoPayloadError> add(const VideoChunkPacket& chunk);
 
+    /// Adds the gaps that must be requested now. The gap after the last received chunk is only included if
+    /// `with_end` is set, because its chunks may still be in flight.
     void list_missing(bool with_end, MissingRanges& ranges);
 
     /// Returns the complete frame and leaves the assembly empty.

@@ -36,7 +36,8 @@ bool file_exists(const std::filesystem::path& file) {
     return std::filesystem::exists(file, error);
 }
 
-/// Returns the id if it is valid. Stores it in a file for other programs of this computer.
+/// Returns the id if it is valid. Stores it in a file for other programs of this computer. "Palvenor id" is
+/// the account service's name for a device id.
 std::expected<std::string, std::string> persist_device_id(std::string id) {
     if (id.size() != 32 || id.find_first_not_of("0123456789abcdef") != std::string::npos)
         return fail("invalid device id: " + id);

@@ -18,7 +18,7 @@ ApiResult<std::optional<base::UtcTime>> first_time(const Members& members,
 }
 
 ApiResult<std::optional<base::UtcTime>> end_of_permission(const Members& members) {
-    constexpr std::int64_t kLastMoment = 8'640'000'000'000'000;  // 100 million days after 1970
+    constexpr std::int64_t kLastMoment = 8'640'000'000'000'000;  // the limit of JavaScript's dates
     TRY(const auto time, first_time(members, {"not_after", "notAfter"}));
     if (time) return time;
     TRY(const auto milliseconds, first_of<std::int64_t>(members, {"not_after_ms", "notAfterMs"}));

@@ -29,9 +29,10 @@ ConnectPage::ConnectPage(App& app, QWidget* this_computer, QWidget* status_bar)
     auto* const sign_in =
         new MacButton("account-pill", kSignIn, MacButtonVariant::Plain, MacButtonSize::Small);
     auto* const settings = new IconButton("connect-settings", "sliders", kSettings);
-    settings_ = make_widget(row({8, settings}));
+    settings_button_ = make_widget(row({8, settings}));
     auto* const header = make_widget(
-        row({new AppLogo(20), 10, new Label(kName, kHeading), kStretch, sign_in, settings_}, {18, 0, 18, 0}));
+        row({new AppLogo(20), 10, new Label(kName, kHeading), kStretch, sign_in, settings_button_},
+            {18, 0, 18, 0}));
     header->setFixedHeight(kHeaderHeight);
 
     auto* const typed = new ConnectBox(app);
@@ -47,7 +48,7 @@ ConnectPage::ConnectPage(App& app, QWidget* this_computer, QWidget* status_bar)
 void ConnectPage::resizeEvent(QResizeEvent*) {
     const bool wide = window_class_for_width(width()) == QuillomarWindowClass::Desktop;
     rail_->setVisible(wide);
-    settings_->setVisible(!wide);  // the rail has the same button
+    settings_button_->setVisible(!wide);  // the rail has the same button
 }
 
 }  // namespace quillomar::app

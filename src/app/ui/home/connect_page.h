@@ -20,7 +20,7 @@ class ConnectPage : public QWidget {
 
  private:
     LeftRail* const rail_;
-    QWidget* settings_;  // button for narrow windows, which have no rail
+    QWidget* settings_button_;  // only in narrow windows, which have no rail
 };
 
 }  // namespace quillomar::app
