@@ -24,6 +24,10 @@ struct CapabilityUnsupported {
     std::string what;
     DEBUG_FIELDS(CapabilityUnsupported, what)
 };
+/// The user of this computer has ended the capture.
+struct StoppedByUser {
+    DEBUG_NAME(StoppedByUser)
+};
 /// There is no new frame, because frames were dropped.
 struct Backpressure {
     std::uint32_t dropped;
@@ -42,7 +46,8 @@ struct OsError {
 
 using CaptureError =
     std::variant<capture_error::PermissionDenied, capture_error::DeviceUnavailable,
-                 capture_error::CapabilityUnsupported, capture_error::Backpressure, capture_error::OsError>;
+                 capture_error::CapabilityUnsupported, capture_error::StoppedByUser,
+                 capture_error::Backpressure, capture_error::OsError>;
 
 inline bool is_timeout(const CaptureError& error) {
     const auto* os_error = std::get_if<capture_error::OsError>(&error);

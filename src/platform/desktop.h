@@ -20,6 +20,8 @@ struct Desktop {
     std::shared_ptr<DisplayModes> modes = nullptr;
 };
 
+/// Returns the desktop that the user is logged in to. Call this again for each session, because the user may
+/// have logged in to another kind of desktop. Only `modes` stays valid.
 Desktop own_desktop();
 
 }  // namespace quillomar::platform

@@ -19,8 +19,17 @@ struct SessionEnd {
         return end;
     }
 
+    /// Returns the reason for a session that a user of this computer has ended. Its controller is refused for
+    /// a while.
+    static SessionEnd by_local_user(std::string reason) {
+        SessionEnd end = because(std::move(reason));
+        end.refuse_controller = true;
+        return end;
+    }
+
     std::string text;
     bool orderly = false;
+    bool refuse_controller = false;
 };
 
 /// Result of a step of the stream loop. An error ends the session.

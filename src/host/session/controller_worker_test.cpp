@@ -795,6 +795,17 @@ TEST_F(ControllerWorkerTest, SessionSurvivesABriefLossOfTheDesktop) {
     EXPECT_TRUE(end_reason().ends_with("; 2 consecutive capture restarts did not hold"));
 }
 
+TEST_F(ControllerWorkerTest, ControllerIsRefusedAfterTheUserHasStoppedTheCapture) {
+    connect();
+    ASSERT_TRUE(controller.sees(100));
+    daemon.desktop->fail_captures(platform::capture_error::StoppedByUser{});
+    EXPECT_EQ(end_reason(), "the user of this computer has ended the session");
+    const auto again = HostAdmission::begin(daemon.start.admission, base::monotonic_now(),
+                                            AdmissionIdentity::controller(controller.signer.public_key()));
+    ASSERT_FALSE(again);
+    EXPECT_EQ(again.error(), AdmissionRefusal::LocallyEnded);
+}
+
 TEST_F(ControllerWorkerTest, SessionWithASilentControllerEnds) {
     daemon.start.inactivity_limit = 300ms;
     connect();

@@ -60,6 +60,8 @@ SessionOutcome StreamLoop::run() {
     if (session_.first_options) step = options_.take(*session_.first_options, base::monotonic_now());
     while (step) step = cycle();
     SessionEnd& end = step.error();
+    if (end.refuse_controller && context_.admission->is_current(session_.ticket))
+        context_.admission->refuse_ended_admission(base::monotonic_now());
     if (!end.orderly) return fail(std::move(end.text));
     send_goodbye(link_);
     if (!sender_.pacer().abort()) {

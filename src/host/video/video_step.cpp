@@ -85,6 +85,9 @@ StreamStep VideoStep::restart_capture() {
         send_capture_unavailable(link_, kind);
         return fail(SessionEnd(std::move(error)));
     };
+    if (failure && std::holds_alternative<platform::capture_error::StoppedByUser>(*failure)) {
+        return fail(SessionEnd::by_local_user("the user of this computer has ended the session"));
+    }
     const auto kind =
         failure ? capture_unavailable_kind(*failure) : protocol::CaptureUnavailableKind::Unspecified;
     if (!is_desktop_loss(failure)) return give_up(kind);

@@ -39,6 +39,16 @@ void Bus::watch(const char* service, std::function<void()> started) {
                      &watchers_.emplace_back(std::move(started)));
 }
 
+void Bus::on_signal(const BusObject& object, const char* signal,
+                    std::function<void(sd_bus_message*)> received) {
+    const auto on_message = [](sd_bus_message* message, void* listener, sd_bus_error*) {
+        (*static_cast<std::function<void(sd_bus_message*)>*>(listener))(message);
+        return 0;
+    };
+    sd_bus_match_signal(bus_.get(), nullptr, object.service, object.path, object.interface, signal,
+                        on_message, &listeners_.emplace_back(std::move(received)));
+}
+
 bool Bus::process_events() {
     int progress = 0;
     do {

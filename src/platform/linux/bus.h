@@ -51,6 +51,16 @@ class Bus {
         return send(created, start, timeout);
     }
 
+    /// Calls a method without waiting for the answer. Returns false if the connection is lost.
+    template <typename... Arguments>
+    bool post(const BusObject& object, const char* method, const char* types, Arguments... arguments) {
+        return sd_bus_call_method_async(bus_.get(), nullptr, object.service, object.path, object.interface,
+                                        method, nullptr, nullptr, types, arguments...) >= 0;
+    }
+
+    /// Registers a callback. process_events() calls it with each message of this signal.
+    void on_signal(const BusObject& object, const char* signal,
+                   std::function<void(sd_bus_message*)> received);
     /// Registers a callback. process_events() calls it each time the service has been started.
     void watch(const char* service, std::function<void()> started);
     /// Becomes readable when process_events() must be called.
@@ -64,7 +74,9 @@ class Bus {
     std::expected<BusMessage, BusError> send(sd_bus_message* message, Start start, Duration timeout);
 
     std::unique_ptr<sd_bus, BusDeleter> bus_;
-    std::deque<std::function<void()>> watchers_;  ///< a deque, because the bus keeps pointers to the elements
+    // deques, because the bus keeps pointers to the elements
+    std::deque<std::function<void()>> watchers_;
+    std::deque<std::function<void(sd_bus_message*)>> listeners_;
 };
 
 }  // namespace quillomar::platform

@@ -6,7 +6,7 @@
 
 #include "base/poll.h"
 #include "base/thread.h"
-#include "platform/linux/bus.h"
+#include "platform/linux/gnome_session.h"
 #include "platform/linux/x_connection.h"
 
 namespace quillomar::platform {
@@ -78,8 +78,9 @@ void stay_awake(std::optional<XConnection> server, const std::stop_token& stop) 
 
 class DesktopKeepAwake : public KeepAwake {
  public:
-    explicit DesktopKeepAwake(XConnection server) : id_(static_cast<std::uint32_t>(server.descriptor())) {
-        auto body = [server = std::make_optional(std::move(server))](const std::stop_token& stop) mutable {
+    explicit DesktopKeepAwake(std::optional<XConnection> server)
+        : id_(server ? static_cast<std::uint32_t>(server->descriptor()) : 0) {
+        auto body = [server = std::move(server)](const std::stop_token& stop) mutable {
             stay_awake(std::move(server), stop);
         };
         if (auto thread = base::Thread::start("keep-awake", std::move(body))) thread_ = *std::move(thread);
@@ -95,7 +96,8 @@ class DesktopKeepAwake : public KeepAwake {
 
 std::unique_ptr<KeepAwake> keep_displays_awake() {
     auto server = suspend_screen_saver();
-    return server ? std::make_unique<DesktopKeepAwake>(*std::move(server)) : nullptr;
+    if (!server && !turn_on_gnome_displays()) return nullptr;
+    return std::make_unique<DesktopKeepAwake>(std::move(server));
 }
 
 }  // namespace quillomar::platform

@@ -40,7 +40,7 @@ class Layout {
         : server_(connection.get()),
           root_(connection.root()),
           resources_(XRRGetScreenResourcesCurrent(server_, root_)) {
-        if (!resources_) return;
+        if (!resources_ || !x_has_desktop(connection)) return;
         for (const RRCrtc id : std::span(resources_->crtcs, static_cast<std::size_t>(resources_->ncrtc))) {
             const Xrandr<XRRCrtcInfo> info(XRRGetCrtcInfo(server_, resources_.get(), id));
             if (!info || info->mode == None) continue;

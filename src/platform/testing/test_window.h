@@ -15,7 +15,8 @@ namespace quillomar::testing {
 /// input.
 class TestWindow {
  public:
-    TestWindow(unsigned width, unsigned height) {
+    /// With `managed`, the desktop's window manager places the window and gives it the keyboard focus.
+    TestWindow(unsigned width, unsigned height, bool managed = false) {
         std::setlocale(LC_CTYPE, "C.UTF-8");
         XSetLocaleModifiers("@im=none");
         display_ = XOpenDisplay(nullptr);
@@ -23,7 +24,7 @@ class TestWindow {
         XSetIOErrorExitHandler(
             display_, [](::Display*, void*) {}, nullptr);
         XSetWindowAttributes attributes{};
-        attributes.override_redirect = True;
+        attributes.override_redirect = !managed;
         attributes.event_mask = KeyPressMask | KeyReleaseMask | ButtonPressMask | ButtonReleaseMask |
                                 PointerMotionMask | ExposureMask;
         window_ = XCreateWindow(display_, DefaultRootWindow(display_), 0, 0, width, height, 0, CopyFromParent,
@@ -31,7 +32,7 @@ class TestWindow {
         XMapRaised(display_, window_);
         XEvent shown;
         XWindowEvent(display_, window_, ExposureMask, &shown);
-        XSetInputFocus(display_, window_, RevertToNone, CurrentTime);
+        if (!managed) XSetInputFocus(display_, window_, RevertToNone, CurrentTime);
         method_ = XOpenIM(display_, nullptr, nullptr, nullptr);
         context_ = XCreateIC(method_, XNInputStyle, XIMPreeditNothing | XIMStatusNothing, XNClientWindow,
                              window_, nullptr);

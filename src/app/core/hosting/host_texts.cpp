@@ -45,6 +45,11 @@ constexpr Text kQuotaExceeded{u"The account has reached its device limit. Contac
                               u"帳號的裝置數量已達上限。請聯絡管理員。"};
 constexpr Text kNotAdded{u"Could not add this computer: %1", u"无法添加本机：%1", u"無法新增本機：%1"};
 
+constexpr Text kWayland{
+    u"This computer can't be controlled, because its desktop (Wayland) doesn't allow it. Log out, select an X11 (Xorg) session on the login screen, and log in again.",
+    u"本机无法被控制，因为当前桌面（Wayland）不允许。请注销，在登录界面选择 X11（Xorg）会话，然后重新登录。",
+    u"本機無法被控制，因為目前的桌面（Wayland）不允許。請登出，在登入畫面選擇 X11（Xorg）工作階段，然後重新登入。"};
+
 struct RegistrationError {
     std::string_view code;
     Text text;
@@ -76,6 +81,10 @@ HostPermsState host_perms_state_of(const std::optional<HostPermissionProbe>& pro
 int missing_permissions(const std::optional<HostPermissionProbe>& probe) {
     if (!probe || !probe->probed) return 0;
     return (probe->screen_granted ? 0 : 1) + (probe->input_granted ? 0 : 2);
+}
+
+LocalizedText desktop_problem(const std::optional<HostPermissionProbe>& probe) {
+    return probe && probe->probed && !probe->screen_granted ? LocalizedText(kWayland) : LocalizedText();
 }
 
 bool is_heartbeat_stale(const HostRuntimeStatus& status, std::int64_t now_ms) {

@@ -41,6 +41,7 @@ class HostSettingsPage : public QWidget {
     StatusChipRow* const chips_;
     AllowSwitch* const allowed_;
     Label* const service_state_;
+    Label* const desktop_problem_;
     RuntimeStatusCard* const runtime_;
 
     DisplayIdText* const access_id_;

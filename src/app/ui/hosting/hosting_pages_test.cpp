@@ -34,7 +34,7 @@ case "$1 $2" in
         printf '\tstate = running\n\tpid = 4242\n' > service; echo key > host.key
         test -e auth || echo '{"mode":"account_trust","one_time_active":0,"password_set":false,"source":"file"}' > auth ;;
     "uninstall "*) rm -f service ;;
-    "probe --real") echo "  granted_permissions: [Screen, Audio]" ;;
+    "probe --real") cat permissions 2>/dev/null || echo "  granted_permissions: [Screen, Audio]" ;;
     "auth-config show") cat auth 2>/dev/null || exit 1 ;;
     "auth-config set-mode")
         test "$3" = permanent_password && read -r password && echo "$password" > password
@@ -154,6 +154,14 @@ TEST_F(HostingPagesTest, EnableRemoteControlOfThisComputer) {
     EXPECT_FALSE(test.shows("host-error"));
     test.click("host-settings-back");
     EXPECT_EQ(test.app.navigator.pages(), std::vector{Page::Home});
+}
+
+TEST_F(HostingPagesTest, ExplainWhyAWaylandDesktopCantBeControlled) {
+    write_state("permissions", "  granted_permissions: [Audio]\n");
+    test.app.navigator.show(Page::HostSettings);
+    ASSERT_TRUE(wait_until([&] { return test.shows("host-desktop-problem"); }));
+    EXPECT_TRUE(text("host-desktop-problem").contains("select an X11 (Xorg) session"));
+    test.save_screenshots("host-wayland");
 }
 
 TEST_F(HostingPagesTest, AskForTheCodeWhenTheUserReturnsToThePage) {

@@ -4,6 +4,7 @@
 #include <QSysInfo>
 
 #include "app/core/common/app_logger.h"
+#include "app/core/common/coroutine.h"
 #include "app/core/hosting/host_texts.h"
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/copy_button.h"
@@ -199,11 +200,18 @@ void ThisDevicePanel::refresh() {
 void ThisDevicePanel::hosting_settled(bool on, const HostHelperError* failure) {
     code_prompt_pending_ = on && !failure;
     ask_for_code();
+    if (on && !failure) report_desktop_problem();
     if (!failure) return;
     log_error("host", "allow remote control failed",
               failure->detail.empty() ? failure->text().to_string().toStdString() : failure->detail);
     if (app_.navigator.pages().back() != Page::HostSettings)  // that page shows the error itself
         app_.navigator.show_notice(Notice{.text = failure->text(), .time = std::chrono::seconds(10)});
+}
+
+QFuture<void> ThisDevicePanel::report_desktop_problem() {
+    const LocalizedText problem = desktop_problem(co_await app_.this_computer.probe_host_permissions());
+    if (!problem.empty() && app_.navigator.pages().back() != Page::HostSettings)
+        app_.navigator.show_notice(Notice{.text = problem, .time = std::chrono::seconds(10)});
 }
 
 void ThisDevicePanel::ask_for_code() {

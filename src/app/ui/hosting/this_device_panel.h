@@ -27,6 +27,7 @@ class ThisDevicePanel : public QWidget {
     /// allowed. Does so only on the home page and the hosting page: elsewhere, a session may have the
     /// keyboard.
     void ask_for_code();
+    QFuture<void> report_desktop_problem();
     void open_host_settings() { app_.navigator.show(Page::HostSettings); }
 
     App& app_;

@@ -1,0 +1,77 @@
+#include "platform/linux/gnome_desktop.h"
+
+#include "platform/linux/gnome_capture.h"
+#include "platform/linux/gnome_input.h"
+#include "platform/linux/pulse_inputs.h"
+#include "platform/linux/x_display_modes.h"
+
+namespace quillomar::platform {
+namespace {
+
+using capture_error::DeviceUnavailable;
+
+class GnomeScreens : public Screens {
+ public:
+    explicit GnomeScreens(std::shared_ptr<SharedGnomeSession> session) : session_(std::move(session)) {}
+
+    bool permitted() override { return GnomeSession::available(); }
+    std::expected<std::vector<Display>, CaptureError> displays() override {
+        auto bus = Bus::session();
+        if (!bus) return fail(DeviceUnavailable{"no desktop"});
+        TRY(const auto found, gnome_displays(*bus));
+        std::vector<Display> displays;
+        displays.reserve(found.size());
+        for (const GnomeDisplay& each : found) displays.push_back(each.display);
+        return displays;
+    }
+    std::expected<std::unique_ptr<ScreenCapture>, CaptureError> capture(std::uint32_t display,
+                                                                        const Settings& settings) override {
+        return GnomeCapture::start(session_, display, settings);
+    }
+
+ private:
+    const std::shared_ptr<SharedGnomeSession> session_;
+};
+
+class GnomePointer : public Pointer {
+ public:
+    explicit GnomePointer(std::shared_ptr<SharedGnomeSession> session) : session_(std::move(session)) {}
+
+    std::optional<PointerPosition> position() override {
+        const auto session = session_->current();
+        return session ? session->pointer.get().position : std::nullopt;
+    }
+    std::shared_ptr<const PointerPicture> picture() override {
+        const auto session = session_->current();
+        return session ? session->pointer.get().picture : nullptr;
+    }
+
+ private:
+    const std::shared_ptr<SharedGnomeSession> session_;
+};
+
+}  // namespace
+
+std::expected<std::shared_ptr<GnomeSession>, CaptureError> SharedGnomeSession::open() {
+    std::lock_guard lock(session_lock_);
+    if (auto session = session_.lock(); session && !session->end()) return session;
+    TRY(auto session, GnomeSession::start());
+    session_ = session;
+    return session;
+}
+
+std::shared_ptr<GnomeSession> SharedGnomeSession::current() {
+    std::lock_guard lock(session_lock_);
+    return session_.lock();
+}
+
+Desktop gnome_desktop() {
+    const auto session = std::make_shared<SharedGnomeSession>();
+    return {.screens = std::make_shared<GnomeScreens>(session),
+            .pointer = std::make_shared<GnomePointer>(session),
+            .input = std::make_shared<GnomeInput>(session),
+            .sound = std::make_shared<PulseInputs>(),
+            .modes = std::make_shared<XDisplayModes>()};  // changes modes only after a login to an X desktop
+}
+
+}  // namespace quillomar::platform

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+
+#include "platform/desktop.h"
+#include "platform/linux/gnome_session.h"
+
+namespace quillomar::platform {
+
+/// The session that all parts of the desktop share. The captures keep it open. Thread-safe.
+class SharedGnomeSession {
+ public:
+    /// Starts a session, unless there is one.
+    std::expected<std::shared_ptr<GnomeSession>, CaptureError> open();
+    /// Returns nullptr if no display is being captured.
+    std::shared_ptr<GnomeSession> current();
+
+ private:
+    std::mutex session_lock_;
+    std::weak_ptr<GnomeSession> session_;
+};
+
+/// Captures and controls GNOME on Wayland.
+Desktop gnome_desktop();
+
+}  // namespace quillomar::platform

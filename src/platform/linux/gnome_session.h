@@ -1,0 +1,101 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "base/guarded.h"
+#include "base/result.h"
+#include "platform/linux/bus.h"
+#include "platform/pointer.h"
+#include "platform/screens.h"
+
+namespace quillomar::platform {
+
+struct GnomeDisplay {
+    Display display;
+    std::string connector;
+
+    /// Returns the number of pixels per point.
+    double scale() const { return static_cast<double>(display.pixel_width) / display.width; }
+};
+
+/// Returns all displays, starting with the primary one.
+std::expected<std::vector<GnomeDisplay>, CaptureError> gnome_displays(Bus& bus);
+
+/// Returns false if GNOME isn't running.
+bool turn_on_gnome_displays();
+
+/// A session in which GNOME lets this process capture and control the desktop. GNOME shows an icon in its top
+/// bar as long as the session exists. Thread-safe.
+class GnomeSession {
+ public:
+    /// Returns true if GNOME is running.
+    static bool available();
+    /// Returns PermissionDenied while the screen is locked.
+    static std::expected<std::shared_ptr<GnomeSession>, CaptureError> start();
+    /// Blocks until GNOME has processed all input.
+    ~GnomeSession();
+    GnomeSession(const GnomeSession&) = delete;
+    GnomeSession& operator=(const GnomeSession&) = delete;
+
+    struct Recording {
+        GnomeDisplay display;
+        std::string path;                 ///< of the D-Bus object
+        std::uint32_t pipewire_node = 0;  ///< provides the frames
+    };
+    /// Records a display until the session is closed.
+    std::expected<Recording, CaptureError> record(std::uint32_t display);
+
+    /// Returns std::nullopt until GNOME closes the session, and then the reason: StoppedByUser if the user
+    /// has clicked the icon, PermissionDenied if the screen was locked, or DeviceUnavailable if a recorded
+    /// display has changed or the user has logged out.
+    std::optional<CaptureError> end();
+
+    /// Calls a method that simulates input. Doesn't wait for GNOME, which can be busy with drawing. Returns
+    /// false if the session is closed.
+    template <typename... Arguments>
+    bool notify(const char* method, const char* types, Arguments... arguments) {
+        if (end()) return false;
+        std::lock_guard lock(bus_lock_);
+        return bus_.post(remote_desktop(), method, types, arguments...);
+    }
+
+    /// Moves the pointer. Display::x explains the position. Returns false if no display is being recorded.
+    bool move_pointer(std::int32_t x, std::int32_t y);
+    /// Presses or releases a key. `key` is its code in linux/input-event-codes.h.
+    bool press(std::uint32_t key, bool down);
+    /// Switches Caps Lock and Num Lock on or off.
+    void set_locks(bool caps_lock, bool num_lock);
+
+    struct PointerState {
+        std::optional<PointerPosition> position;
+        std::shared_ptr<const PointerPicture> picture;
+    };
+    base::Guarded<PointerState> pointer;  ///< updated by the captures
+
+ private:
+    explicit GnomeSession(Bus bus) : bus_(std::move(bus)) {}
+    BusObject remote_desktop() const {
+        return {"org.gnome.Mutter.RemoteDesktop", path_.c_str(), "org.gnome.Mutter.RemoteDesktop.Session"};
+    }
+    Outcome<CaptureError> open();
+    void read_properties(sd_bus_message* message);
+    CaptureError find_reason();
+
+    std::mutex bus_lock_;  ///< guards the fields below
+    Bus bus_;
+    std::string path_;
+    std::string screen_cast_path_;
+    std::string id_;
+    std::vector<Recording> recordings_;
+    std::map<std::string, std::uint32_t> pipewire_nodes_;  ///< by the path of the recording
+    int caps_lock_ = 0;
+    int num_lock_ = 0;
+    bool closed_ = false;
+    std::optional<CaptureError> end_;
+};
+
+}  // namespace quillomar::platform
