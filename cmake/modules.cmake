@@ -32,7 +32,9 @@ function(quillomar_module name)
     target_include_directories(${target} PUBLIC ${PROJECT_SOURCE_DIR}/src)
     target_link_libraries(${target} PUBLIC ${links})
     if(links MATCHES "Qt6::")
-      target_compile_definitions(${target} PUBLIC QT_NO_KEYWORDS)  # don't reserve "slots" and "emit"
+      target_compile_definitions(${target} PUBLIC
+        QT_NO_KEYWORDS                      # don't reserve "slots" and "emit"
+        QT_WARN_DEPRECATED_UP_TO=0x060400)  # Qt 6.4 lacks the replacements for what was deprecated later
     endif()
     precompile(${target} ${common_headers})
   else()

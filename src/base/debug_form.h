@@ -212,8 +212,7 @@ void write_debug(DebugWriter& writer, const T& value) {
         write_parts(writer, value, {});
         writer.close(")");
     } else {
-        static_assert(
-            requires { value.begin(); }, "give the type its debug form");
+        static_assert(requires { value.begin(); }, "give the type its debug form");
         writer.open("[");
         for (const auto& item : value) {
             writer.part();

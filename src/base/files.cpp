@@ -14,7 +14,7 @@ namespace {
 /// If root has created a file in another user's folder, as with sudo, makes that user its owner. Otherwise
 /// the user's own programs couldn't open it.
 void chown_to_folder_owner(const FileDescriptor& made, const std::filesystem::path& path) {
-    struct stat folder {};
+    struct stat folder{};
     if (::geteuid() != 0 || ::stat(folder_of(path).c_str(), &folder) != 0 || folder.st_uid == 0) return;
     std::ignore = ::fchown(made.get(), folder.st_uid, folder.st_gid);
 }
@@ -79,14 +79,13 @@ Outcome<IoError> flush_folder(const std::filesystem::path& folder) {
 }
 
 bool is_at(const FileDescriptor& file, const std::filesystem::path& path) {
-    struct stat ours {
-    }, there{};
+    struct stat ours{}, there{};
     return ::fstat(file.get(), &ours) == 0 && ::lstat(path.c_str(), &there) == 0 &&
            ours.st_dev == there.st_dev && ours.st_ino == there.st_ino;
 }
 
 Outcome<IoError> create_folders(const std::filesystem::path& folder, mode_t mode) {
-    struct stat status {};
+    struct stat status{};
     if (folder.empty() || (::stat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode))) return {};
     TRY_DO(create_folders(folder.parent_path(), mode));
     if (::mkdir(folder.c_str(), mode) == 0) {

@@ -41,7 +41,7 @@ TEST(Files, FilesThatRootCreatesForAUserBelongToThatUser) {
     ASSERT_TRUE(store_file(folder / "state/file", {}));
     ASSERT_TRUE(open_file(folder / "state/lock", O_RDWR | O_CREAT, 0600));
     for (const char* name : {"state", "state/file", "state/lock"}) {
-        struct stat status {};
+        struct stat status{};
         ASSERT_EQ(::stat((folder / name).c_str(), &status), 0);
         EXPECT_EQ(status.st_uid, kUser) << name;
     }

@@ -107,7 +107,9 @@ Outcome<JsonFault> read_time(const JsonValue& json, UtcTime& value) {
 
 JsonValue write_float(double value) {
     if (!std::isfinite(value)) return {};
-    return {JsonValue::OtherNumber{fmt::format("{:#}", value)}};
+    std::string text = fmt::format("{}", value);
+    if (text.find_first_of(".e") == std::string::npos) text += ".0";
+    return {JsonValue::OtherNumber{std::move(text)}};
 }
 
 }  // namespace quillomar::base::json_detail

@@ -176,13 +176,9 @@ auto or_null(auto&& plain) {
 namespace json_detail {
 
 template <typename T>
-concept Record = requires {
-    T::json_field_names;
-};
+concept Record = requires { T::json_field_names; };
 template <typename T>
-concept Forms = requires {
-    T::json_forms_name;
-};
+concept Forms = requires { T::json_forms_name; };
 
 template <typename Late, typename... Fields>
 auto fields_of(Fields&&... fields) {
@@ -234,6 +230,7 @@ Outcome<JsonFault> read_record(const JsonValue& json, T& record) {
     if (object == nullptr) return fail(wrong_type(json, "struct " + std::string(T::json_name)));
 
     std::vector<Keys> keys;
+    keys.reserve(count);
     for (std::size_t i = 0; i < count; ++i) keys.emplace_back(T::json_field_names, i, rules[i]);
     std::array<bool, count> seen{};
     for (const auto& [key, member] : *object) {

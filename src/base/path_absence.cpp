@@ -13,7 +13,7 @@ namespace {
 enum class Found { Nothing, Something, Link, DanglingLink };
 
 std::expected<Found, IoError> look_at(const std::filesystem::path& path) {
-    struct stat status {};
+    struct stat status{};
     auto looked = retry_interrupted([&] { return ::lstat(path.c_str(), &status); });
     if (!looked && looked.error().kind() == IoErrorKind::NotFound) return Found::Nothing;
     if (!looked) return fail(looked.error());

@@ -20,7 +20,7 @@ constexpr std::string_view kHint =
     "The filesystem may not support Unix permissions (for example FAT/exFAT or some network mounts).";
 
 Outcome<IoError> restrict_to_owner(const std::filesystem::path& path) {
-    struct stat status {};
+    struct stat status{};
     if (::stat(path.c_str(), &status) != 0) return fail(IoError::last());
     if ((status.st_mode & 077) == 0) return {};
     TRY_DO(retry_interrupted([&] { return ::chmod(path.c_str(), kOwnerOnly); }));

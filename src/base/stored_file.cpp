@@ -73,7 +73,7 @@ bool is_older(const fs::path& path, Duration age) {
 }
 
 template <typename Test>
-std::vector<std::string> remove_stale(const fs::path& folder, Duration age, Test is_temporary) {
+std::vector<std::string> remove_stale(const fs::path& folder, Duration age, const Test& is_temporary) {
     std::vector<std::string> kept;
     std::error_code failed;
     fs::directory_iterator entries(folder, failed);

@@ -25,9 +25,11 @@ struct ZqCborValue {
     ZqCborValue(Map entries);
     /// The string must be valid UTF-8.
     template <typename Text>
-    requires std::convertible_to<const Text&, std::string_view> ZqCborValue(const Text& text);
+        requires std::convertible_to<const Text&, std::string_view>
+    ZqCborValue(const Text& text);
     template <typename ByteString>
-    requires std::convertible_to<const ByteString&, ByteView> ZqCborValue(const ByteString& bytes);
+        requires std::convertible_to<const ByteString&, ByteView>
+    ZqCborValue(const ByteString& bytes);
 
     /// Returns the content if it has this type, otherwise nullptr. `Kind` is std::uint64_t, bool, Bytes,
     /// std::string, Array or Map.
@@ -54,11 +56,12 @@ inline ZqCborValue::ZqCborValue(Array items) : content(std::move(items)) {}
 inline ZqCborValue::ZqCborValue(Map entries) : content(std::move(entries)) {}
 
 template <typename Text>
-requires std::convertible_to<const Text&, std::string_view> ZqCborValue::ZqCborValue(const Text& text)
-    : content(std::string(std::string_view(text))) {}
+    requires std::convertible_to<const Text&, std::string_view>
+ZqCborValue::ZqCborValue(const Text& text) : content(std::string(std::string_view(text))) {}
 
 template <typename ByteString>
-requires std::convertible_to<const ByteString&, ByteView> ZqCborValue::ZqCborValue(const ByteString& bytes)
+    requires std::convertible_to<const ByteString&, ByteView>
+ZqCborValue::ZqCborValue(const ByteString& bytes)
     : content(Bytes(ByteView(bytes).begin(), ByteView(bytes).end())) {}
 
 inline bool ZqCborValue::operator==(const ZqCborValue& other) const { return content == other.content; }

@@ -19,9 +19,7 @@ std::expected<LockedSecret, MemoryLockFailed> lock_up(std::uint8_t fill, SecretA
 }
 
 template <typename T>
-concept Printable = requires(base::DebugWriter writer, const T& value) {
-    base::write_debug(writer, value);
-};
+concept Printable = requires(base::DebugWriter writer, const T& value) { base::write_debug(writer, value); };
 static_assert(Printable<Bytes> && !Printable<SecretBuffer>);
 
 TEST(LockedSecret, MovesInAndIsWipedWhenReleased) {

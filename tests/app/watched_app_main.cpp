@@ -108,5 +108,7 @@ void answer_questions(MainWindow& window) {
 }  // namespace quillomar::app
 
 int main(int count, char** arguments) {
+    // Otherwise std::getline() locks stdin, and exit() waits for the lock.
+    std::ios::sync_with_stdio(false);
     return quillomar::app::run_app(count, arguments, quillomar::app::answer_questions);
 }

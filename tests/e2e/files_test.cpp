@@ -121,7 +121,7 @@ TEST_F(FilesTest, InterruptedFileContinuesAfterAControllerCrash) {
     write("large", 50'000'000);
     const fs::path partial = here / "large.part";
     const auto inode = [](const fs::path& file) {
-        struct stat status {};
+        struct stat status{};
         return ::stat(file.c_str(), &status) == 0 && status.st_size > 0 ? status.st_ino : 0;
     };
     RemoteControl killed(host_id, address, key(1));

@@ -47,7 +47,9 @@ TEST_F(RemoteInputTest, UserInputReachesTheHost) {
     char name[] = "app";
     char* arguments[] = {name, nullptr};
     quillomar::testing::wait_for_last_threads_at_exit();
-    qputenv("DBUS_SESSION_BUS_ADDRESS", "disabled:");  // libdbus leaks some memory, which would fail the test
+    // libdbus and Qt's use of it leak some memory, which would fail the test.
+    qputenv("DBUS_SESSION_BUS_ADDRESS", "disabled:");
+    qputenv("QT_NO_XDG_DESKTOP_PORTAL", "1");
     const QApplication application(count, arguments);
     shell::log_key_protection();  // as in the app; also makes the linker include its key store
 

@@ -46,7 +46,7 @@ AccountResult<path> companion_path(const path& login_path, std::string_view suff
 }
 
 bool verified_absent(const path& file) {
-    struct stat status {};
+    struct stat status{};
     return ::lstat(file.c_str(), &status) != 0 && errno == ENOENT;
 }
 

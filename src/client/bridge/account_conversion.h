@@ -47,8 +47,7 @@ void match_fields(Record& record, Other& other, Copy copy) {
     };
     [&]<std::size_t... kIndexes>(std::index_sequence<kIndexes...>) {
         (match(std::integral_constant<std::size_t, kIndexes>()), ...);
-    }
-    (std::make_index_sequence<kFields<Record>>());
+    }(std::make_index_sequence<kFields<Record>>());
 }
 
 template <typename From, typename To>

@@ -64,9 +64,8 @@ TEST(HostVersionFloor, StoredFloorNeverDecreases) {
     const auto path = folder / "new" / "host_version_floor.json";
     std::vector<std::thread> writers;
     for (std::uint16_t patch : {33, 31, 30, 32}) {
-        writers.emplace_back([&path, patch] {
-            EXPECT_TRUE(record_floor_state_at(path, {version(patch), patch == 30}));
-        });
+        writers.emplace_back(
+            [&path, patch] { EXPECT_TRUE(record_floor_state_at(path, {version(patch), patch == 30})); });
     }
     for (auto& writer : writers) writer.join();
     const std::string_view highest = R"({"version":1,"floor":"4.1.33","enforce":true})";
@@ -81,9 +80,8 @@ TEST(HostVersionFloor, DoesntWaitForAStoppedProcess) {
     const testing::TemporaryFolder folder;
     const auto path = folder / "host_version_floor.json";
     std::optional stopped = base::FileLock::acquire(folder / "host_version_floor.json.lock", 0s);
-    auto recording = std::async(std::launch::async, [&] {
-        return record_floor_state_at(path, {version(30), false});
-    });
+    auto recording =
+        std::async(std::launch::async, [&] { return record_floor_state_at(path, {version(30), false}); });
     EXPECT_EQ(recording.wait_for(testing::kTimeout), std::future_status::ready);
     stopped.reset();
     EXPECT_EQ(recording.get().error().message(), "host floor store lock unusable");

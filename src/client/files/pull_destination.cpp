@@ -44,7 +44,7 @@ bool write_mark(const base::FileDescriptor& file, const std::string& mark) {
 }
 
 std::uint64_t size_of(const base::FileDescriptor& file) {
-    struct stat status {};
+    struct stat status{};
     return ::fstat(file.get(), &status) == 0 ? static_cast<std::uint64_t>(status.st_size) : 0;
 }
 
@@ -125,7 +125,7 @@ void remove_old_partial_files(const fs::path& folder) {
 
 Outcome<transport::ConnectError> preflight_destination_space(const fs::path& folder,
                                                              std::uint64_t missing_bytes) {
-    struct statvfs disk {};
+    struct statvfs disk{};
     if (::statvfs(folder.c_str(), &disk) != 0) return fail(Protocol{"destination disk preflight failed"});
     constexpr std::uint64_t kMax = std::numeric_limits<std::uint64_t>::max();
     const std::uint64_t required =

@@ -23,7 +23,7 @@ struct Control : ::testing::Test {
         control.on_frame(frame, now);
     }
     template <typename Member>
-    auto inbound(Member SessionInboundState::*member) {
+    auto inbound(Member SessionInboundState::* member) {
         return state->inbound.read([=](const SessionInboundState& inbound) { return inbound.*member; });
     }
 };

@@ -58,8 +58,7 @@ void entries_of(std::string_view name, Record& record, Entry&& entry) {
 class EntryWriter {
  public:
     void operator()(std::string_view name, std::string value) {
-        std::ranges::replace_if(
-            value, [](char c) { return c == '\r' || c == '\n'; }, ' ');
+        std::ranges::replace_if(value, [](char c) { return c == '\r' || c == '\n'; }, ' ');
         text_ += fmt::format("{}={}\n", name, value);
     }
     void operator()(std::string_view name, const std::optional<std::string>& value) {

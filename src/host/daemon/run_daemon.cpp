@@ -52,7 +52,7 @@ class EndSignals {
     EndSignals() {
         sigemptyset(&held_);
         for (const int signal : {SIGHUP, SIGINT, SIGTERM}) {
-            struct sigaction action {};
+            struct sigaction action{};
             sigaction(signal, nullptr, &action);
             if (action.sa_handler != SIG_IGN) sigaddset(&held_, signal);
         }

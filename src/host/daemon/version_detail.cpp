@@ -47,7 +47,7 @@ Rows build_rows() {
 }
 
 std::string identity_file_access(const std::filesystem::path& path) {
-    struct stat status {};
+    struct stat status{};
     if (::stat(path.c_str(), &status) != 0) return "not created yet";
     const unsigned mode = status.st_mode & 07777;
     return (mode & 077) != 0 ? fmt::format("EXPOSED (mode {:04o})", mode) : "user-only";

@@ -123,7 +123,7 @@ Outcome<CaptureError> MockBackend::require(CaptureResource resource) const {
 }
 
 template <typename Event>
-Outcome<CaptureError> MockBackend::record(std::vector<Event> State::*log, const Event& event) {
+Outcome<CaptureError> MockBackend::record(std::vector<Event> State::* log, const Event& event) {
     std::lock_guard lock(state_lock_);
     TRY_DO(require(CaptureResource::InputInject));
     (state_.*log).push_back(event);

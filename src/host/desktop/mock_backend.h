@@ -50,7 +50,7 @@ class MockBackend : public PlatformBackend {
  private:
     Outcome<CaptureError> require(CaptureResource resource) const;
     template <typename Event>
-    Outcome<CaptureError> record(std::vector<Event> State::*log, const Event& event);
+    Outcome<CaptureError> record(std::vector<Event> State::* log, const Event& event);
 
     mutable std::mutex state_lock_;
     State state_;

@@ -268,9 +268,8 @@ TEST_F(FileDispatcherTest, GrowingFileIsSentAsItWasWhenOpened) {
     write("log", content(5000));
     SharedFile growing = RootedDir::open(folder.path(), false)->open_read("log").value();
     std::ofstream(folder / "log", std::ios::app) << "more";
-    const auto job = FileDigestJob::start(std::move(growing), [this](auto outcome) {
-        digests.send({0, std::move(outcome)});
-    });
+    const auto job = FileDigestJob::start(std::move(growing),
+                                          [this](auto outcome) { digests.send({0, std::move(outcome)}); });
     EXPECT_EQ(to_bytes(digests.recv()->second->sha256), sha256(content(5000)));
 }
 

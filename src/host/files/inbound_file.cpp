@@ -29,7 +29,7 @@ constexpr const char* kPartialMark = "user.quillomar.partial";
 FileDispatchError already_exists() { return Io{"already_exists"}; }
 
 Outcome<FileDispatchError> check_free(const Directory& folder, const std::string& name) {
-    struct stat status {};
+    struct stat status{};
     if (::fstatat(folder.fd(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) {
         return errno == ENOENT ? Outcome<FileDispatchError>() : fail(file_dispatch_error_of(IoError::last()));
     }
@@ -76,7 +76,7 @@ std::expected<InboundFile, FileDispatchError> InboundFile::create_new(const Root
 
 Outcome<FileDispatchError> InboundFile::reserve() const {
     const int file = file_.file().get();
-    struct statvfs disk {};
+    struct statvfs disk{};
     if (::fstatvfs(file, &disk) != 0) return fail(DiskPreflightFailed{});
     std::uint64_t free = 0;
     if (__builtin_mul_overflow(disk.f_bavail, disk.f_frsize, &free)) {
@@ -98,7 +98,7 @@ Outcome<FileDispatchError> InboundFile::commit() {
     const base::FileDescriptor& file = file_.file();
     if (auto flushed = base::flush_to_disk(file); !flushed)
         return fail(file_dispatch_error_of(flushed.error()));
-    struct stat status {};
+    struct stat status{};
     if (::fstat(file.get(), &status) != 0 || status.st_size != static_cast<off_t>(size_)) {
         return fail(NotRegularFile{});
     }

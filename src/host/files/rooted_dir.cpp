@@ -22,7 +22,7 @@ using base::IoErrorKind;
 
 /// Returns the status of a directory entry. Doesn't follow symbolic links.
 std::expected<struct stat, FileDispatchError> status_of(int folder, const std::string& name) {
-    struct stat status {};
+    struct stat status{};
     if (::fstatat(folder, name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) {
         return fail(file_dispatch_error_of(IoError::last()));
     }
@@ -105,7 +105,7 @@ std::expected<std::optional<std::string>, FileDispatchError> Directory::next_nam
 
 std::optional<DirectoryEntry> Directory::entry(const std::string& name) const {
     using Kind = DirectoryEntry::Kind;
-    struct stat status {};
+    struct stat status{};
     if (::fstatat(fd(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) return std::nullopt;
     const Kind kind = S_ISREG(status.st_mode)   ? Kind::File
                       : S_ISDIR(status.st_mode) ? Kind::Directory

@@ -56,7 +56,7 @@ std::chrono::nanoseconds age(const struct stat& status) {
 /// Returns the content of a small regular file that is younger than `max_age`.
 std::optional<std::string> read_message(const fs::path& path, std::chrono::nanoseconds max_age) {
     const auto file = base::open_file(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
-    struct stat status {};
+    struct stat status{};
     if (!file || ::fstat(file->get(), &status) != 0 || !S_ISREG(status.st_mode) || age(status) >= max_age) {
         return std::nullopt;
     }
@@ -87,7 +87,7 @@ Outcome<std::string> ensure_private_dir(const fs::path& folder) {
     if (::mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST) {
         return fail(fmt::format("create {}: {}", folder.string(), base::IoError::last().message()));
     }
-    struct stat status {};
+    struct stat status{};
     if (::lstat(folder.c_str(), &status) != 0) {
         return fail(fmt::format("{}: {}", folder.string(), base::IoError::last().message()));
     }
@@ -166,7 +166,7 @@ std::vector<std::string> EndSessionFolder::poll_end_session_requests() const {
             if (text == "" || text == request_text(request)) requests.push_back(request);
             continue;
         }
-        struct stat status {};
+        struct stat status{};
         if (::lstat(entry->path().c_str(), &status) == 0 && age(status) >= kMaxFileAge) {
             ::unlink(entry->path().c_str());
         }

@@ -21,8 +21,7 @@ class TestWindow {
         XSetLocaleModifiers("@im=none");
         display_ = XOpenDisplay(nullptr);
         // Keeps the process alive if a test stops the server.
-        XSetIOErrorExitHandler(
-            display_, [](::Display*, void*) {}, nullptr);
+        XSetIOErrorExitHandler(display_, [](::Display*, void*) {}, nullptr);
         XSetWindowAttributes attributes{};
         attributes.override_redirect = !managed;
         attributes.event_mask = KeyPressMask | KeyReleaseMask | ButtonPressMask | ButtonReleaseMask |

@@ -26,7 +26,7 @@ std::unexpected<RestartEpochError> refuse(RestartEpochError error) {
 std::unexpected<RestartEpochError> refuse(IoError error) { return refuse(Io{std::move(error)}); }
 
 bool was_written_before_boot(const path& file) {
-    struct stat status {};
+    struct stat status{};
     timespec now{}, since_boot{};
     if (::stat(file.c_str(), &status) != 0) return false;
     ::clock_gettime(CLOCK_REALTIME, &now);

@@ -46,9 +46,11 @@ std::expected<std::optional<ClientCandidate>, PendingAttach::Refusal> PendingAtt
 
 bool PendingAttach::may_queue_as_authorized(const AuthorizedController& controller) const {
     return std::ranges::count_if(candidates, std::not_fn(is_anonymous)) < kMaxAuthorized &&
-           std::ranges::none_of(candidates, [&](const ClientCandidate& other) {
-               return other.controller && other.controller->key == controller.key;
-           });
+           std::ranges::none_of(
+               candidates,
+               [&](const ClientCandidate& other) {
+                   return other.controller && other.controller->key == controller.key;
+               });
 }
 
 ClientCandidate PendingAttach::evict(const std::deque<ClientCandidate>::iterator& candidate) {

@@ -168,7 +168,9 @@ TEST_F(TcpRelayServerTest, ForwardsAllDataOfAPeerThatLeavesAndReportsIt) {
 TEST_F(TcpRelayServerTest, HostChoosesAmongWaitingControllers) {
     const TcpPeer hangs_up = attach_client("127.0.0.2"), refused = attach_client("127.0.0.3");
     const TcpPeer impostor = attach_controller({8}, "127.0.0.4"), last = attach_client("127.0.0.5");
-    { const TcpPeer gone = attach_client("127.0.0.6"); }
+    {
+        const TcpPeer gone = attach_client("127.0.0.6");
+    }
     const TcpPeer host = attach_host();
 
     impostor.send_client_hello({9});  // controllers with a proven identity come first
@@ -196,7 +198,9 @@ TEST_F(TcpRelayServerTest, HostChoosesAmongWaitingControllers) {
 TEST_F(TcpRelayServerTest, ClosesAHostWhenAllControllersHaveLeft) {
     const TcpPeer host = attach_host();
     ASSERT_TRUE(host_waits());
-    { const TcpPeer leaves = attach_client(); }
+    {
+        const TcpPeer leaves = attach_client();
+    }
     EXPECT_TRUE(host.ends());
     EXPECT_EQ(counters_.candidate_exhausted, 1u);
 
@@ -210,7 +214,9 @@ TEST_F(TcpRelayServerTest, ClosesAHostWhenAllControllersHaveLeft) {
     EXPECT_TRUE(first.ends());
     EXPECT_TRUE(shake_hands(attach_host(), second));
 
-    { const TcpPeer left_while_waiting = attach_host("127.0.0.4"); }
+    {
+        const TcpPeer left_while_waiting = attach_host("127.0.0.4");
+    }
     ASSERT_TRUE(host_waits());
     const TcpPeer patient = attach_client("127.0.0.5");
     EXPECT_TRUE(

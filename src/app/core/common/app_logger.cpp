@@ -67,8 +67,7 @@ std::string_view label_of(LogLevel level) {
 
 std::string on_one_line(std::string_view text) {
     std::string line(text);
-    std::ranges::replace_if(
-        line, [](char c) { return c == '\r' || c == '\n' || c == '\t'; }, ' ');
+    std::ranges::replace_if(line, [](char c) { return c == '\r' || c == '\n' || c == '\t'; }, ' ');
     return line;
 }
 

@@ -59,9 +59,7 @@ class Library {
 namespace library_detail {
 
 template <typename Answer>
-concept HasErrorField = requires(Answer answer) {
-    answer.error.emplace();
-};
+concept HasErrorField = requires(Answer answer) { answer.error.emplace(); };
 
 template <typename Answer>
 std::expected<Answer, QString> unpack_answer(ByteView bytes) {

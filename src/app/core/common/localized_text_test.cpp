@@ -22,8 +22,8 @@ TEST(LocalizedText, UsesTheCurrentLanguage) {
 }
 
 TEST(LocalizedText, RemovesBidiOverridesFromNames) {
-    EXPECT_EQ(LocalizedText(u"photo\u202Egnp.sh"_qs).to_string(), "photognp.sh");
-    const QString hebrew = u"\u05E9\u05DC\u05D5\u05DD"_qs;
+    EXPECT_EQ(LocalizedText(QStringLiteral("photo\u202Egnp.sh")).to_string(), "photognp.sh");
+    const QString hebrew = QStringLiteral("\u05E9\u05DC\u05D5\u05DD");
     EXPECT_EQ(LocalizedText(hebrew).to_string(), hebrew);
 }
 

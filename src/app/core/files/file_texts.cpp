@@ -100,7 +100,7 @@ QString format_file_size(std::int64_t bytes) {
 }
 
 QString format_file_time(std::int64_t seconds) {
-    if (seconds <= 0) return u"-"_qs;
+    if (seconds <= 0) return QStringLiteral("-");
     return QDateTime::fromSecsSinceEpoch(seconds).toString("yyyy-MM-dd HH:mm");
 }
 

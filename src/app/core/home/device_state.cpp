@@ -63,7 +63,7 @@ QString device_id_text(const client::bridge::DeviceListItem& device) {
     constexpr qsizetype kGroup = 3;
     QString text = QString::fromStdString(device.palvenor_id);
     if (text.isEmpty()) text = target_of_device_item(device);
-    if (text.isEmpty()) return u"—"_qs;
+    if (text.isEmpty()) return QStringLiteral("—");
     for (qsizetype end = kGroup; end < text.size(); end += kGroup + 1) text.insert(end, u' ');
     return text;
 }

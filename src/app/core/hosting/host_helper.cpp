@@ -120,7 +120,7 @@ QFuture<HostResult<HelperRunResult>> run_host_helper(const QString& program, con
                          return result;
                      });
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    environment.insert(u"LANGUAGE"_qs, language_code());
+    environment.insert(QStringLiteral("LANGUAGE"), language_code());
     process->setProcessEnvironment(environment);
     process->start(program, arguments);
     if (!process->waitForStarted()) {

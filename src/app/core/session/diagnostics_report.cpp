@@ -82,7 +82,7 @@ void add_picture_rows(const DiagnosticsSources& from, Rows& row) {
         const QString variant = mode->variant ? " " + variant_name(*mode->variant) : QString();
         row(kDisplay, format_resolution(mode->width, mode->height) + variant);
     }
-    row(kWindow, from.view_pixels ? size_text(*from.view_pixels) : u"—"_qs);
+    row(kWindow, from.view_pixels ? size_text(*from.view_pixels) : QStringLiteral("—"));
     const Text& mode = from.transmit_mode == TransmitResolutionMode::Auto ? kAuto : kNative;
     row(kRequested, LocalizedText(mode).to_string() + " · " + QString::number(from.requested_dimension));
     row(kStream, size_text({stats.width, stats.height}));
@@ -153,7 +153,7 @@ void add_path_rows(const DisplayPathSnapshot& path, Rows& row) {
     const bool texture = path.kind == DisplayPathKind::Texture;
     const std::optional<std::int64_t> took = texture ? path.texture_present_us : path.last_copy_us;
     row(kPath, LocalizedText(texture ? kTexture : kSharedBuffer).to_string());
-    row(kPresent, took ? QString::number(*took) + " us" : u"—"_qs);
+    row(kPresent, took ? QString::number(*took) + " us" : QStringLiteral("—"));
 }
 
 std::vector<DiagnosticsReport::Notice> notices_of(const DiagnosticsSources& from) {

@@ -3,7 +3,8 @@
 namespace quillomar::app {
 
 QString format_latency_ms(std::int64_t microseconds) {
-    return microseconds > 0 ? QString::number(static_cast<double>(microseconds) / 1000, 'f', 0) : u"—"_qs;
+    return microseconds > 0 ? QString::number(static_cast<double>(microseconds) / 1000, 'f', 0)
+                            : QStringLiteral("—");
 }
 
 double shown_fps(const bridge::VideoReceiveStats& stats, const std::optional<FrameRates>& rates) {

@@ -23,8 +23,7 @@ SessionVideoOptions::SessionVideoOptions(Library& library, const LiveSession& se
     connect(&session, &LiveSession::user_returned, this, [this] { apply_video_options(true); });
     connect(&session, &LiveSession::renewed, this, &SessionVideoOptions::reset);
     // Deferred until after the view's first layout, which determines the size to request.
-    QMetaObject::invokeMethod(
-        this, [this] { apply_video_options(); }, Qt::QueuedConnection);
+    QMetaObject::invokeMethod(this, [this] { apply_video_options(); }, Qt::QueuedConnection);
 }
 
 void SessionVideoOptions::set_quality_preset(bridge::QualityPresetDto preset) {

@@ -39,7 +39,7 @@ std::optional<Number> read_number(const JsonValue& value) {
 
 std::string to_json(const PendingPasskeyEnrolment& record) {
     const auto created_at = std::chrono::floor<std::chrono::milliseconds>(record.created_at);
-    const QDateTime time = QDateTime::fromMSecsSinceEpoch(created_at.time_since_epoch().count(), Qt::UTC);
+    const QDateTime time = QDateTime::fromMSecsSinceEpoch(created_at.time_since_epoch().count()).toUTC();
     JsonValue::List codes;
     for (const std::string& code : record.recovery_codes) codes.push_back({code});
     JsonValue uptime;
@@ -123,7 +123,7 @@ std::uint64_t next_enrolment_generation() {
 
 /// Some file systems ignore permissions without reporting an error.
 Outcome<base::IoError> check_is_private(const base::FileDescriptor& file) {
-    struct stat status {};
+    struct stat status{};
     if (::fstat(file.get(), &status) != 0) return fail(base::IoError::last());
     if ((status.st_mode & 077) == 0) return {};
     return fail(base::IoError::custom(base::IoErrorKind::Unsupported,

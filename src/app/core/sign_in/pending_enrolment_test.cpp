@@ -52,7 +52,7 @@ TEST_F(PendingEnrolmentTest, IsReadableOnlyByItsOwner) {
               R"("payload":{"api_base_url":"https://example.com","ack_token":"ack",)"
               R"("recovery_codes":["ABCD-EFGH-JKLM"],"created_at":"2027-01-01T08:15:30.250Z",)"
               R"("uptime_seconds_at_save":null,"generation":1}})");
-    struct stat status {};
+    struct stat status{};
     ASSERT_EQ(::stat(file.c_str(), &status), 0);
     EXPECT_EQ(status.st_mode & 0777, 0600);
     EXPECT_EQ(found(), "ABCD-EFGH-JKLM");

@@ -18,8 +18,10 @@ class FakeLibrary : public Library {
         give(Call::kNumber, packed(answer));
     }
     template <typename Call>
-    requires std::is_void_v<typename Call::Answer>
-    void answer() { give(Call::kNumber, {0}); }
+        requires std::is_void_v<typename Call::Answer>
+    void answer() {
+        give(Call::kNumber, {0});
+    }
     /// Answers all pending and future calls that have no other answer.
     template <typename Call>
     void answer_always(const typename Call::Answer& answer) {

@@ -15,7 +15,7 @@ namespace quillomar::app {
 struct GlassStyle {
     double radius;
     Shadow shadow;
-    QColor AppPalette::*fill;
+    QColor AppPalette::* fill;
     double alpha;
     double blur_sigma;  ///< sigma of the blur
 };

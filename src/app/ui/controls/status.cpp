@@ -46,7 +46,7 @@ void StatusStrip::paintEvent(QPaintEvent*) {
     constexpr double kDotGap = 5;
     constexpr double kGap = 8;
     const AppPalette& theme = app_palette();
-    const QString between = u"·"_qs;
+    const QString between = QStringLiteral("·");
     const double between_width = text_width(between, kCaption);
     QPainter painter(this);
     painter.fillRect(rect(), is_dark() ? QColor(0x1B, 0x1B, 0x1D) : QColor(0xE3, 0xE3, 0xE5));

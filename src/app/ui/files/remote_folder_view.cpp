@@ -77,7 +77,7 @@ void RemoteFolderView::show_path() {
         connect(link, &MacButton::clicked, this, [this, path] { files_.navigate_to(path); });
         links_->addWidget(link);
     };
-    add_link(u"/shared"_qs, "");
+    add_link(QStringLiteral("/shared"), "");
     for (std::size_t start = 0, end = 0; start < shown_path_.size(); start = end + 1) {
         end = std::min(shown_path_.find('/', start), shown_path_.size());
         links_->addWidget(new Label(Text(u"/"), kBody, &AppPalette::label_tertiary));

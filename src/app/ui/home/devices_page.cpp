@@ -60,9 +60,9 @@ std::vector<std::pair<DeviceOs, PlatformFilterChip*>> make_chips() {
         return std::pair(platform, new PlatformFilterChip(name, label, platform));
     };
     return {chip("home-os-filter-all", kAllPlatforms, DeviceOs::All),
-            chip("home-os-filter-macOS", LocalizedText(u"macOS"_qs), DeviceOs::MacOS),
-            chip("home-os-filter-windows", LocalizedText(u"Windows"_qs), DeviceOs::Windows),
-            chip("home-os-filter-linux", LocalizedText(u"Linux"_qs), DeviceOs::Linux)};
+            chip("home-os-filter-macOS", LocalizedText(QStringLiteral("macOS")), DeviceOs::MacOS),
+            chip("home-os-filter-windows", LocalizedText(QStringLiteral("Windows")), DeviceOs::Windows),
+            chip("home-os-filter-linux", LocalizedText(QStringLiteral("Linux")), DeviceOs::Linux)};
 }
 
 }  // namespace

@@ -55,7 +55,7 @@ Label* text(const char* name) {
 
 /// Returns a widget with a separating dot and the label. Both scroll and disappear together.
 QWidget* with_separator(Label* label) {
-    auto* const dot = new Label(LocalizedText(u"·"_qs), kCaption, &AppPalette::label_tertiary);
+    auto* const dot = new Label(LocalizedText(QStringLiteral("·")), kCaption, &AppPalette::label_tertiary);
     QWidget* const both = make_widget(row({kAround, dot, kAround, label}));
     both->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Preferred);
     return both;

@@ -42,7 +42,7 @@ case "$1 $2" in
     "auth-config issue-otc") echo "{\"code\":\"K7QF9D2M\",\"expires_at_ms\":$(($(date +%s) + 600))000}" ;;
 esac)");
         test.library.answer_always<call::account_save_session>({});
-        test.library.answer_always<call::trust_local_status>({.status = {{}}});
+        test.library.answer_always<call::trust_local_status>({.status = bridge::TrustLocalStatus()});
         test.library.answer_always<call::account_register_device>({});
         test.library.answer_always<call::account_list_devices>({});
         test.library.answer_always<call::client_identity_load>(

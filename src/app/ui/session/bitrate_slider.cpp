@@ -71,7 +71,8 @@ void BitrateSlider::paintEvent(QPaintEvent*) {
     draw_box(painter, QRectF(line.topLeft(), QPointF(knob, line.bottom())), kGroove / 2, kMediaAccent);
     draw_box(painter, QRectF(knob - kKnob / 2, middle - kKnob / 2, kKnob, kKnob), kKnob / 2, Qt::white);
     draw_text(painter, QRectF(width() - kValue, 0, kValue, height()),
-              u"× "_qs + QString::number(factor_, 'f', 2), {11, 400, true}, kMediaForeground, Qt::AlignRight);
+              QStringLiteral("× ") + QString::number(factor_, 'f', 2), {11, 400, true}, kMediaForeground,
+              Qt::AlignRight);
 }
 
 }  // namespace quillomar::app

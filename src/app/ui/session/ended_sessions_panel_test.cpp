@@ -63,8 +63,7 @@ TEST_F(EndedSessionsPanelTest, IgnoresKeysRightAfterASessionHasEnded) {
 TEST_F(EndedSessionsPanelTest, IgnoresKeysIfASessionEndsWhileTheAppHandlesAKey) {
     test.click("session-tab-2");
     test.find("remote-video")->setFocus();
-    QMetaObject::invokeMethod(
-        &test.window, [this] { end(2); }, Qt::QueuedConnection);
+    QMetaObject::invokeMethod(&test.window, [this] { end(2); }, Qt::QueuedConnection);
     press_a();
     test.press(Qt::Key_Tab);
     EXPECT_EQ(QApplication::focusWidget(), &test.window);

@@ -105,7 +105,7 @@ void SessionLinkStrip::changeEvent(QEvent* event) {
 void SessionLinkStrip::paintEvent(QPaintEvent*) {
     constexpr double kEdge = 14, kGap = 6, kAround = 8;
     constexpr TextStyle kLabel{11, 400, true};
-    const QString between = u"·"_qs;
+    const QString between = QStringLiteral("·");
     QPainter painter(this);
     painter.fillRect(rect(), QColor(0x1B, 0x1B, 0x1D));
     painter.fillRect(QRectF(0, 0, width(), hairline(painter)), kMediaEdge);

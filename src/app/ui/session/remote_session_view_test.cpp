@@ -202,7 +202,7 @@ TEST_F(RemoteSessionViewTest, VideoKeepsTheFocusAfterAToolbarClick) {
 TEST_F(RemoteSessionViewTest, ShowsMutedOnlyIfMutingHasSucceeded) {
     test.open_toolbar();
     const auto label = [&] { return test.find<QAbstractButton>("toolbar-sound")->text(); };
-    test.library.answer<call::session_set_audio_muted>({.error = {{}}});
+    test.library.answer<call::session_set_audio_muted>({.error = bridge::ConnectErrorInfo()});
     test.click("toolbar-sound");
     EXPECT_EQ(label(), "Sound");
     test.library.answer<call::session_set_audio_muted>({});

@@ -68,7 +68,8 @@ void StartPage::refresh() {
     continue_->setVisible(failed && start.failure().gives_advice);
     // Reserves the line for the version until the version is known.
     const bool version_known = start.phase() != Start::Phase::InitBridge;
-    version_->set_text(LocalizedText(version_known ? "Quillomar v" + start.app_version() : u" "_qs));
+    version_->set_text(
+        LocalizedText(version_known ? "Quillomar v" + start.app_version() : QStringLiteral(" ")));
 }
 
 }  // namespace quillomar::app

@@ -68,9 +68,8 @@ TEST(GlyphsTest, LogosHaveTransparentHoles) {
 
 TEST(GlyphsTest, SlashedDotDiffersFromHollowDots) {
     const auto dot = [](MacStatusShape shape) {
-        return drawn({20, 20}, [&](QPainter& painter) {
-            draw_status_dot(painter, {0, 0, 20, 20}, {Qt::red, shape});
-        });
+        return drawn({20, 20},
+                     [&](QPainter& painter) { draw_status_dot(painter, {0, 0, 20, 20}, {Qt::red, shape}); });
     };
     EXPECT_EQ(dot(MacStatusShape::Hollow), dot(MacStatusShape::Ring));
     EXPECT_EQ(qAlpha(dot(MacStatusShape::Hollow).pixel(10, 10)), 0);

@@ -51,8 +51,8 @@ inline constexpr QColor kFocusGlow{0x14, 0x7A, 0x86, 0x66};
 /// A colour that depends on the theme: a member of a palette, or one colour for each theme.
 class ThemeColor {
  public:
-    ThemeColor(QColor AppPalette::*member) : app_(member) {}
-    ThemeColor(QColor PanelColors::*member) : panel_(member) {}
+    ThemeColor(QColor AppPalette::* member) : app_(member) {}
+    ThemeColor(QColor PanelColors::* member) : panel_(member) {}
     ThemeColor(QColor always) : ThemeColor(always, always) {}
     ThemeColor(QColor light, QColor dark) : light_(light), dark_(dark) {}
 
@@ -60,8 +60,8 @@ class ThemeColor {
     bool operator==(const ThemeColor&) const = default;
 
  private:
-    QColor AppPalette::*app_ = nullptr;
-    QColor PanelColors::*panel_ = nullptr;
+    QColor AppPalette::* app_ = nullptr;
+    QColor PanelColors::* panel_ = nullptr;
     QColor light_;
     QColor dark_;
 };

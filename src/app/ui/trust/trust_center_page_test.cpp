@@ -74,7 +74,7 @@ class TrustCenterPageTest : public ::testing::Test {
 TEST_F(TrustCenterPageTest, GeneratesAKey) {
     open();
     EXPECT_FALSE(test.find("trust-generate-key")->isEnabled()) << "a key may exist already";
-    test.library.answer_always<call::trust_local_status>({.status = {{}}});
+    test.library.answer_always<call::trust_local_status>({.status = bridge::TrustLocalStatus()});
     test.process_pending_events();
     test.save_screenshots("trust-no-key");
     test.click("trust-generate-key");
@@ -206,7 +206,7 @@ TEST_F(TrustCenterPageTest, ShowsEachStateOfAGrant) {
 
 TEST_F(TrustCenterPageTest, OffersNoKeyWithoutHardware) {
     open("", false);
-    test.library.answer_always<call::trust_local_status>({.status = {{}}});
+    test.library.answer_always<call::trust_local_status>({.status = bridge::TrustLocalStatus()});
     EXPECT_TRUE(test.shows("trust-hardware-warning"));
     EXPECT_FALSE(test.shows("trust-generate-key"));
     test.save_screenshots("trust-no-hardware");
