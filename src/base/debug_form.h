@@ -15,6 +15,8 @@
 #include <variant>
 #include <vector>
 
+#include "base/enumerators.h"
+
 /// The debug form of values in log messages: `BadLength { expected: 16, actual: 15 }`, `Some(5)`.
 ///
 /// A type lists its fields once, which also makes it comparable:
@@ -32,11 +34,9 @@
 ///         DEBUG_NAME(TruncatedPayload)
 ///     };
 ///
-///     enum class Axis { Vertical = 1, Horizontal = 2 };
-///     DEBUG_ENUM(Axis, Vertical, Horizontal)  // if an enumerator is missing, the build fails
-///
-/// The debug form of a std::variant is that of its current alternative, so an error type is a variant of such
-/// structs. A type can define its own form with a member `std::string debug_form() const`.
+/// The debug form of an enumerator is its name. The debug form of a std::variant is that of its current
+/// alternative, so an error type is a variant of such structs. A type can define its own form with a member
+/// `std::string debug_form() const`.
 #define DEBUG_FIELDS(name, ...)                                         \
     static constexpr std::string_view debug_name = #name;               \
     static constexpr std::string_view debug_field_names = #__VA_ARGS__; \
@@ -49,40 +49,11 @@
 #define DEBUG_NAME(name)                                  \
     static constexpr std::string_view debug_name = #name; \
     bool operator==(const name&) const = default;
-#define DEBUG_ENUM(type, ...)                                               \
-    constexpr std::string_view debug_enum_name(type value) {                \
-        using enum type;                                                    \
-        switch (value) { DEBUG_ENUM_EXPAND(DEBUG_ENUM_CASES(__VA_ARGS__)) } \
-        return "?";                                                         \
-    }
-
-// DEBUG_ENUM_CASES(A, B, C) creates a case for A, followed by DEBUG_ENUM_CASES(B, C). The preprocessor
-// expands a macro inside itself only if the result is scanned again, so DEBUG_ENUM_EXPAND scans it 85 times:
-// enough for as many names.
-#define DEBUG_ENUM_CASES(name, ...) \
-    case name:                      \
-        return #name;               \
-        __VA_OPT__(DEBUG_ENUM_NEXT DEBUG_ENUM_NO_ARGUMENTS(__VA_ARGS__))
-#define DEBUG_ENUM_NEXT() DEBUG_ENUM_CASES
-#define DEBUG_ENUM_NO_ARGUMENTS ()
-#define DEBUG_ENUM_EXPAND(...) \
-    DEBUG_ENUM_SCAN_21(DEBUG_ENUM_SCAN_21(DEBUG_ENUM_SCAN_21(DEBUG_ENUM_SCAN_21(__VA_ARGS__))))
-#define DEBUG_ENUM_SCAN_21(...) \
-    DEBUG_ENUM_SCAN_5(DEBUG_ENUM_SCAN_5(DEBUG_ENUM_SCAN_5(DEBUG_ENUM_SCAN_5(__VA_ARGS__))))
-#define DEBUG_ENUM_SCAN_5(...) DEBUG_ENUM_SCAN(DEBUG_ENUM_SCAN(DEBUG_ENUM_SCAN(DEBUG_ENUM_SCAN(__VA_ARGS__))))
-#define DEBUG_ENUM_SCAN(...) __VA_ARGS__
 
 namespace quillomar::base {
 
 /// Returns the name with this index from a comma-separated list, as created by the preprocessor.
 std::string_view listed_name(std::string_view names, std::size_t index);
-
-/// Returns the enumerator with this number, or std::nullopt if there is none. For types with a DEBUG_ENUM.
-template <typename Enum>
-constexpr std::optional<Enum> enumerator(std::underlying_type_t<Enum> number) {
-    const auto value = static_cast<Enum>(number);
-    return debug_enum_name(value) == "?" ? std::nullopt : std::optional(value);
-}
 
 /// Returns the string in double quotes, with escaped control characters and non-printable characters.
 std::string debug_text(std::string_view text);
@@ -180,7 +151,8 @@ void write_debug(DebugWriter& writer, const T& value) {
                          }) {
         writer.text(T::debug_name);
     } else if constexpr (std::is_enum_v<T>) {
-        writer.text(debug_enum_name(value));
+        const std::string_view name = enumerator_name(value);
+        writer.text(name.empty() ? "?" : name);
     } else if constexpr (std::is_same_v<T, bool>) {
         writer.text(value ? "true" : "false");
     } else if constexpr (std::is_integral_v<T>) {

@@ -18,13 +18,12 @@ struct Gone {
     DEBUG_NAME(Gone)
 };
 enum class Axis { Vertical = 1, Both = 3 };
-DEBUG_ENUM(Axis, Vertical, Both)
 
 TEST(DebugForm, PrintsEveryKindOfValue) {
     EXPECT_EQ(debug(BadLength{16, 15}), "BadLength { expected: 16, actual: 15 }");
     EXPECT_EQ(debug(Wrapped{BadLength{1, 2}}), "Wrapped(BadLength { expected: 1, actual: 2 })");
     EXPECT_EQ(debug(std::variant<BadLength, Gone>(Gone{})), "Gone");
-    EXPECT_EQ(debug(std::vector{Axis::Both, Axis::Vertical}), "[Both, Vertical]");
+    EXPECT_EQ(debug(std::vector{Axis::Both, Axis::Vertical, Axis{2}}), "[Both, Vertical, ?]");
     EXPECT_EQ(debug(std::vector<int>{}), "[]");
     EXPECT_EQ(debug(std::optional<std::string>("x")), "Some(\"x\")");
     EXPECT_EQ(debug(std::optional<int>()), "None");
@@ -34,12 +33,6 @@ TEST(DebugForm, PrintsEveryKindOfValue) {
     EXPECT_EQ(debug(30.0), "30.0");
     EXPECT_EQ(debug(std::chrono::milliseconds(1500)), "1.5s");
     EXPECT_EQ(debug(std::chrono::microseconds(33333)), "33.333ms");
-}
-
-TEST(DebugForm, FindsEnumeratorsByTheirNumbers) {
-    EXPECT_EQ(enumerator<Axis>(1), Axis::Vertical);
-    EXPECT_FALSE(enumerator<Axis>(2)) << "between two enumerators";
-    EXPECT_EQ(debug(Axis{2}), "?");
 }
 
 TEST(DebugForm, EscapesControlCharacters) {

@@ -64,7 +64,9 @@ IoError IoError::custom(IoErrorKind kind, std::string text) {
 IoError IoError::fixed(IoErrorKind kind, std::string_view text) {
     return {Form::Fixed, kind, 0, std::string(text)};
 }
-IoError IoError::bare(IoErrorKind kind) { return {Form::Bare, kind, 0, std::string(debug_enum_name(kind))}; }
+IoError IoError::bare(IoErrorKind kind) {
+    return {Form::Bare, kind, 0, std::string(base::enumerator_name(kind))};
+}
 
 bool IoError::is_unreachable() const {
     return kind_ == IoErrorKind::NetworkUnreachable || kind_ == IoErrorKind::HostUnreachable ||
@@ -77,7 +79,7 @@ std::string IoError::message() const {
 }
 
 std::string IoError::debug_form() const {
-    std::string kind(debug_enum_name(kind_));
+    std::string kind(base::enumerator_name(kind_));
     switch (form_) {
         case Form::Os:
             return fmt::format("Os {{ code: {}, kind: {}, message: {} }}", code_, kind, debug_text(text_));

@@ -54,13 +54,6 @@ enum class IoErrorKind {
     Other,
     Uncategorized,
 };
-DEBUG_ENUM(IoErrorKind, NotFound, PermissionDenied, ConnectionRefused, ConnectionReset, HostUnreachable,
-           NetworkUnreachable, ConnectionAborted, NotConnected, AddrInUse, AddrNotAvailable, NetworkDown,
-           BrokenPipe, AlreadyExists, WouldBlock, NotADirectory, IsADirectory, DirectoryNotEmpty,
-           ReadOnlyFilesystem, FilesystemLoop, StaleNetworkFileHandle, InvalidInput, InvalidData, TimedOut,
-           WriteZero, StorageFull, NotSeekable, QuotaExceeded, FileTooLarge, ResourceBusy, ExecutableFileBusy,
-           Deadlock, CrossesDevices, TooManyLinks, InvalidFilename, ArgumentListTooLong, Interrupted,
-           Unsupported, UnexpectedEof, OutOfMemory, InProgress, TooManyOpenFiles, Other, Uncategorized)
 
 /// The error of a system call, or an error of our own in the same form.
 class IoError {

@@ -37,10 +37,10 @@
 ///         return std::to_array<JsonText<Mode>>({{"one_time", Mode::OneTime}});
 ///     }
 ///
-/// If the strings are the names of the enumerators, use JSON_ENUM, which includes DEBUG_ENUM:
+/// If the strings are the names of the enumerators, use JSON_ENUM:
 ///
 ///     enum class Mode { OneTime, Permanent };
-///     JSON_ENUM(Mode, OneTime, Permanent)
+///     JSON_ENUM(Mode)
 ///
 /// If a document has several possible forms, the first one that fits is used:
 ///
@@ -70,22 +70,20 @@
     const auto& json_forms() const { return member; }          \
     bool operator==(const name&) const = default;
 
-#define JSON_ENUM(type, ...)                                                                     \
-    DEBUG_ENUM(type, __VA_ARGS__)                                                                \
-    inline auto json_texts(type) {                                                               \
-        using enum type;                                                                         \
-        return ::quillomar::base::named_texts(std::to_array<type>({__VA_ARGS__}), #__VA_ARGS__); \
-    }
+#define JSON_ENUM(type) \
+    constexpr auto json_texts(type) { return ::quillomar::base::enumerator_texts<type>(); }
 
 namespace quillomar::base {
 
 template <typename Enum>
 using JsonText = std::pair<std::string_view, Enum>;
 
-template <typename Enum, std::size_t N>
-std::array<JsonText<Enum>, N> named_texts(const std::array<Enum, N>& values, std::string_view names) {
-    std::array<JsonText<Enum>, N> texts;
-    for (std::size_t i = 0; i < N; ++i) texts[i] = {listed_name(names, i), values[i]};
+template <typename Enum>
+constexpr auto enumerator_texts() {
+    constexpr auto& names = kEnumeratorNames<Enum>;
+    static_assert(std::ranges::none_of(names, &std::string_view::empty), "number the enumerators from 0");
+    std::array<JsonText<Enum>, names.size()> texts;
+    for (std::size_t i = 0; i < names.size(); ++i) texts[i] = {names[i], static_cast<Enum>(i)};
     return texts;
 }
 

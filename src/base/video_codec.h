@@ -9,7 +9,6 @@ namespace quillomar {
 
 /// The video codecs with their numbers in the protocol. AV1 is neither encoded nor decoded.
 enum class VideoCodec : std::uint8_t { Vp9 = 1, Vp8 = 2, Av1 = 3, H264 = 4, H265 = 5 };
-DEBUG_ENUM(VideoCodec, Vp9, Vp8, Av1, H264, H265)
 
 /// Returns the name for users, such as "H.264".
 constexpr std::string_view codec_name(VideoCodec codec) {

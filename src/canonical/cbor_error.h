@@ -39,13 +39,5 @@ enum class ZqCborError : std::uint8_t {
     ArtifactHashInjection,
     RootTransitionRollback,
 };
-DEBUG_ENUM(ZqCborError, BodyTooLarge, DepthLimitExceeded, MapEntryLimitExceeded, ArrayEntryLimitExceeded,
-           StringLengthLimitExceeded, IndefiniteLength, CborTagForbidden, FloatOrSimpleForbidden,
-           NonShortestEncoding, NegativeWhereUintRequired, MapKeyOutOfOrder, DuplicateMapKey,
-           NonTextSchemaKey, UnknownField, MissingRequiredField, WrongType, NullOptionalField, InvalidUtf8,
-           InvalidIdentifierBytes, UnknownNamespaceTag, InvalidScope, InvalidPubkeyEncoding,
-           NonCanonicalEd25519Point, SmallOrderEd25519Point, SemanticDuplicate, InvalidSegmentShape,
-           StaleDecisionCounter, HighWaterRollback, HighWaterOverAge, RevokeFloorUnavailable,
-           ArtifactHashInjection, RootTransitionRollback)
 
 }  // namespace quillomar::canonical

@@ -19,8 +19,6 @@ enum class TrustSnapshotVerificationError {
     SchemaRejected,
     BadSignature,
 };
-DEBUG_ENUM(TrustSnapshotVerificationError, DigestOnlyControllerKeys, AccountMismatch, ScopeMismatch,
-           StaleSnapshot, Expired, MissingTimestamp, UntrustedSigner, SchemaRejected, BadSignature)
 
 /// The controllers of an account: their full keys, or only the digests of the keys.
 using SnapshotControllerKeys =

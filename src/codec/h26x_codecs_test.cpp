@@ -134,7 +134,7 @@ TEST(H26xCodecs, ALetterIsSharpOnAPageThatIsStillCoarse) {
         show();
         write_letter(kX, kY);
         show();
-        EXPECT_LT(error_of_letter(), 40) << debug_enum_name(codec);
+        EXPECT_LT(error_of_letter(), 40) << base::enumerator_name(codec);
     }
 }
 

@@ -72,7 +72,7 @@ Outcome<CodecError> H26xDecoder::set_up_for(std::span<const ByteView> parameter_
     }
     parameter_sets_.clear();
     for (ByteView set : parameter_sets) parameter_sets_.emplace_back(set.begin(), set.end());
-    diagnostics_.log(fmt::format("[{} init] OK", debug_enum_name(codec_)));
+    diagnostics_.log(fmt::format("[{} init] OK", base::enumerator_name(codec_)));
     return {};
 }
 

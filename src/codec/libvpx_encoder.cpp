@@ -110,7 +110,7 @@ class LibvpxEncoder : public VideoEncoder {
     void request_frame() override { frame_requested_ = true; }
     Outcome<CodecError> set_rate_control(const EncoderSettings& settings) override;
     std::string describe() const override {
-        return fmt::format("libvpx {} (software) i444={}", debug_enum_name(config_.codec),
+        return fmt::format("libvpx {} (software) i444={}", base::enumerator_name(config_.codec),
                            config_.full_chroma);
     }
 

@@ -10,7 +10,6 @@ namespace {
 constexpr std::string_view kPinMarker = "QUILLOMAR_LIBVPX_PIN=";
 constexpr std::size_t kShownPin = 12;
 
-// Not a DEBUG_ENUM: clang-tidy 16 crashes on `using enum` with an unnamed enum of C.
 std::string_view error_name(vpx_codec_err_t status) {
     switch (status) {
         case VPX_CODEC_OK: return "VPX_CODEC_OK";

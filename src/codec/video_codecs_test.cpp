@@ -31,7 +31,7 @@ class EveryCodec : public ::testing::TestWithParam<VideoCodec> {};
 INSTANTIATE_TEST_SUITE_P(VideoCodecs, EveryCodec,
                          ::testing::Values(VideoCodec::Vp9, VideoCodec::Vp8, VideoCodec::H264,
                                            VideoCodec::H265),
-                         [](const auto& codec) { return std::string(debug_enum_name(codec.param)); });
+                         [](const auto& codec) { return std::string(base::enumerator_name(codec.param)); });
 
 EncodedFrame encoded(VideoEncoder& encoder, const CapturedFrame& frame) {
     encoder.encode(frame).value();
@@ -268,7 +268,7 @@ TEST(H26x, BlocksAcrossTheFrameEdgeKeepTheirColours) {
             for (std::size_t at = 4 * (row + 1) * wanted.width - 8; at < 4 * (row + 1) * wanted.width; ++at)
                 differences[row / 16] += std::abs((*shown->bgra)[at] - (*page.pixels)[at]) / (16.0 * 8);
         }
-        EXPECT_LT(std::ranges::max(differences), 12) << debug_enum_name(codec);
+        EXPECT_LT(std::ranges::max(differences), 12) << base::enumerator_name(codec);
     }
 }
 
@@ -283,7 +283,7 @@ TEST(H26x, DropsNoFramesWhileTextIsScrolled) {
             const bool has_frame = !encoded(*encoder, scene.next()).data.empty();
             left_out += i >= 30 && !has_frame ? 1 : 0;  // the first second is affected by the large keyframe
         }
-        EXPECT_EQ(left_out, 0) << debug_enum_name(codec);
+        EXPECT_EQ(left_out, 0) << base::enumerator_name(codec);
     }
 }
 
@@ -297,8 +297,8 @@ TEST(H26x, FirstKeyframeFullOfTextStaysNearTheSizeLimit) {
         DesktopScene scene(wanted.width, wanted.height, Activity::Still);
         const EncodedFrame first = encoded(*encoder, scene.next());
         EXPECT_TRUE(first.keyframe);
-        EXPECT_LT(first.data.size(), 32'000U) << debug_enum_name(codec);
-        EXPECT_GT(first.data.size(), 15'000U) << debug_enum_name(codec);
+        EXPECT_LT(first.data.size(), 32'000U) << base::enumerator_name(codec);
+        EXPECT_GT(first.data.size(), 15'000U) << base::enumerator_name(codec);
     }
 }
 
@@ -318,9 +318,9 @@ TEST(H26x, TypingOnASlowNetworkNeedsOnlySmallFramesAndEndsSharp) {
             const Bytes data = encoded(*encoder, frame).data;
             if (!data.empty()) shown = decoder->decode(data).value();
             const bool typed = *frame.pixels != *before;
-            EXPECT_TRUE(!typed || data.size() < 2000) << debug_enum_name(codec) << " " << data.size();
+            EXPECT_TRUE(!typed || data.size() < 2000) << base::enumerator_name(codec) << " " << data.size();
         }
-        EXPECT_LT(difference(*shown, frame), 3) << debug_enum_name(codec);
+        EXPECT_LT(difference(*shown, frame), 3) << base::enumerator_name(codec);
     }
 }
 
@@ -361,7 +361,7 @@ TEST(SlowNetwork, NewPageIsSharpSoon) {
             return static_cast<double>(now_us - start) / 1e6;
         };
         show_page();
-        EXPECT_LT(show_page(), max_seconds) << debug_enum_name(codec);
+        EXPECT_LT(show_page(), max_seconds) << base::enumerator_name(codec);
     }
 }
 
@@ -384,7 +384,7 @@ TEST(SlowNetwork, SharpPageStaysSharpWhenTheNetworkBecomesSlow) {
             const DecodedFrame shown = decoder->decode(data).value().value();
             if (i >= 30) worst = std::max(worst, difference(shown, frame));
         }
-        EXPECT_LT(worst, 3) << debug_enum_name(codec);
+        EXPECT_LT(worst, 3) << base::enumerator_name(codec);
     }
 }
 
@@ -399,7 +399,7 @@ TEST(SlowNetwork, BandwidthNearALimitDoesntCauseKeyframes) {
             ASSERT_TRUE(encoder->set_rate_control(wanted.settings));
             keyframes += encoded(*encoder, scene.next()).keyframe ? 1 : 0;
         }
-        EXPECT_EQ(keyframes, 1) << debug_enum_name(codec);
+        EXPECT_EQ(keyframes, 1) << base::enumerator_name(codec);
     }
 }
 

@@ -18,7 +18,7 @@ std::expected<std::unique_ptr<VideoDecoder>, CodecError> create_decoder(
             case VideoCodec::Av1: break;
         }
     }
-    return fail(codec_error::DecodeFailed{fmt::format("no {} decoder", debug_enum_name(codec))});
+    return fail(codec_error::DecodeFailed{fmt::format("no {} decoder", base::enumerator_name(codec))});
 }
 
 bool decoder_available(VideoCodec codec) {

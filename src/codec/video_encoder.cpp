@@ -31,7 +31,7 @@ std::expected<std::unique_ptr<VideoEncoder>, CodecError> create_encoder(const En
             case VideoCodec::Av1: break;
         }
     }
-    return fail(EncodeFailed{fmt::format("no {} encoder", debug_enum_name(config.codec))});
+    return fail(EncodeFailed{fmt::format("no {} encoder", base::enumerator_name(config.codec))});
 }
 
 bool encoder_available(VideoCodec codec) {

@@ -29,7 +29,6 @@ struct AdmissionRequest {
 };
 
 enum class QueryRefusal { RateLimited, PendingFull, WorkerQueueFull };
-DEBUG_ENUM(QueryRefusal, RateLimited, PendingFull, WorkerQueueFull)
 
 /// Applies the decisions of an Admission to the tables of registered hosts.
 class HostPublisher {

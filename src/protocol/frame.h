@@ -11,7 +11,6 @@
 namespace quillomar::protocol {
 
 enum class Channel : std::uint8_t { Control = 0, Video = 1, Audio = 2, Input = 3, File = 4 };
-DEBUG_ENUM(Channel, Control, Video, Audio, Input, File)
 
 /// A type-length-value field between header and payload.
 struct Extension {

@@ -2,8 +2,8 @@
 
 #include <cstdint>
 #include <expected>
+#include <string_view>
 
-#include "base/result.h"
 #include "protocol/error.h"
 
 namespace quillomar::protocol {
@@ -62,21 +62,11 @@ enum class PayloadType : std::uint16_t {
     FileError = 0x500C,
     FileDigest = 0x500D,
 };
-DEBUG_ENUM(PayloadType, ControlHello, ControlAck, ControlPing, ControlClose, ControlStats, HsClientHello,
-           HsHostHello, HsClientAuth, HsHostAuth, HsFinished, HsChunk, StunMsg, TurnMsg,
-           DisplayCapabilityHint, DisplayCapabilityAck, ControlInputLease, ControlAudioRoute, AuthPassword,
-           ControlCursorPosition, ControlCursorShape, ControlTestDelay, ControlVideoOptions,
-           HsHelloRetryCookie, ControlCursorShapeChunk, HsCandidateFailed, DisplaySizeChanged,
-           ControlSetDisplayResolution, ControlSupportedResolutions, TcpAttachKeepalive, ControlHostInfo,
-           ControlHostInfoRequest, VideoChunk, VideoRepair, AudioOpus, AudioComfortNoise, InputEvent,
-           InputAck, ClipboardText, FileOpen, FileOpenAck, FileListDir, FileListDirResult, FileReadRequest,
-           FileWriteOffer, FileWriteDecision, FileBlock, FileBlockAck, FileDone, FileCancel, FileError,
-           FileDigest)
+
+/// Returns an empty string if the type is unknown.
+std::string_view enumerator_name(PayloadType type);
 
 /// Returns the type with this number, or the error UnknownPayloadType.
-inline std::expected<PayloadType, ProtocolError> payload_type_from_u16(std::uint16_t number) {
-    if (const auto type = base::enumerator<PayloadType>(number)) return *type;
-    return fail(protocol_error::UnknownPayloadType{number});
-}
+std::expected<PayloadType, ProtocolError> payload_type_from_u16(std::uint16_t number);
 
 }  // namespace quillomar::protocol

@@ -26,10 +26,6 @@ enum class ControllerKeyCustodyError {
     SignFailed,
     SigningDomainRejected,
 };
-DEBUG_ENUM(ControllerKeyCustodyError, BackendUnavailable, AuthCanceled, BlobMissing, BlobCorrupt,
-           PlatformKeyMissingOrInvalidated, ProvenanceMismatch, AlgorithmMismatch, DecryptAuthFailed,
-           DigestMismatch, InvalidCanonicalPubkey, InsecureBackendDisabled, ProductionFallbackDisabled,
-           MemoryLockFailed, SignFailed, SigningDomainRejected)
 
 /// Creates the controller's Ed25519 signatures while it connects, either with the device's own key or with
 /// the controller key, which is stored encrypted and may need the user's consent.

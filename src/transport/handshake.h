@@ -19,7 +19,6 @@ using protocol::HandshakeMessageType;
 
 enum class HandshakeRole { Controller, Host };
 enum class MessageDirection { Send, Recv };
-DEBUG_ENUM(MessageDirection, Send, Recv)
 
 enum class HostFsmState : std::uint8_t {
     Idle,
@@ -33,8 +32,6 @@ enum class HostFsmState : std::uint8_t {
     Closing,
     Closed,
 };
-DEBUG_ENUM(HostFsmState, Idle, ClientHelloSent, HostHelloSent, ClientAuthenticated, HostAuthenticated,
-           FinishedVerified, Active, EncryptedChannelPendingPassword, Closing, Closed)
 
 /// The receiver's verdict on the sender of a message.
 enum class ClientAuthVerdict : std::uint8_t {
@@ -46,8 +43,6 @@ enum class ClientAuthVerdict : std::uint8_t {
     EncryptedChannelPendingPassword,
     Move,  ///< never used; handled like EncryptedChannelPendingPassword
 };
-DEBUG_ENUM(ClientAuthVerdict, Ok, VerificationFailed, AuthExpired, Downgrade, EncryptedChannelPendingPassword,
-           Move)
 
 namespace host_fsm_error {
 

@@ -176,7 +176,7 @@ std::unique_ptr<client::Session> connect(const std::string& host_id, const std::
 void print_codec(client::Session& session, pid_t host, VideoCodec codec, const std::vector<Scene>& scenes) {
     constexpr const char* kRow = "{:14}{:>10}{:>8}{:>12}   {:>10}{:>10}{:>8}   {:>10}{:>10}{:>8}\n";
     const auto figure = [](double value) { return fmt::format("{:.1f}", value); };
-    fmt::print(kRow, debug_enum_name(codec), "change to", "", "frames", "host", "per", "encoder",
+    fmt::print(kRow, base::enumerator_name(codec), "change to", "", "frames", "host", "per", "encoder",
                "controller", "per", "decoder");
     fmt::print(kRow, "", "frame", "95 %", "per second", "processor", "frame", "alone", "processor", "frame",
                "alone");
@@ -200,7 +200,7 @@ void print_scenes(client::Session& session, pid_t host, std::string_view only) {
     for (const VideoCodec codec : {VideoCodec::Vp9, VideoCodec::H264, VideoCodec::H265}) {
         std::vector<Scene> scenes;
         std::ranges::copy_if(kScenes, std::back_inserter(scenes), [&](const Scene& scene) {
-            const std::string name = fmt::format("{} {}", debug_enum_name(codec), scene.name);
+            const std::string name = fmt::format("{} {}", base::enumerator_name(codec), scene.name);
             return name.find(only) != std::string::npos;
         });
         if (scenes.empty()) continue;

@@ -223,7 +223,7 @@ void print_dense_pages(const BenchHost& host, std::string_view only) {
     for (const VideoCodec codec : kCodecs) {
         for (const std::uint32_t kbps : kSpeeds_kbps) {
             const std::string name =
-                fmt::format("{}x{} {} {} kbit/s", width, height, debug_enum_name(codec), kbps);
+                fmt::format("{}x{} {} {} kbit/s", width, height, base::enumerator_name(codec), kbps);
             if (name.find(only) == std::string::npos) continue;
             const FaultInjectionProxy proxy(host.address, {.kbps = kbps, .queue = 1s});
             client::set_codec_preference(codec);

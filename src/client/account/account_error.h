@@ -60,13 +60,6 @@ struct AccountError {
     /// status.
     static AccountError from_reply(const base::HttpReply& reply);
 };
-DEBUG_ENUM(AccountError::Kind, InvalidCredentials, InvalidMfa, AccountLockedOrDisabled, SessionInvalidated,
-           TotpNeedsRebind, TotpInvalid, TotpLocked, EnrollmentExpired, NetworkError, TokenExpired, Forbidden,
-           OwnershipConflict, QuotaExceeded, NotFound, ServerError, AncestorScopeViolation,
-           RoleCeilingExceeded, QuotaCeilingExceeded, AccountTreeCycle, JsonError, ControllerCustody,
-           LegacySessionRemoved, LegacySeedNotRemoved, NoSessionFile, LocalLogoutIncomplete,
-           LocalLogoutResidual, SessionLockUnavailable, AnotherInstanceRunning, SessionStoreInaccessible,
-           SessionFileRemoved, SessionFileNotRemoved)
 
 template <typename T>
 using AccountResult = std::expected<T, AccountError>;

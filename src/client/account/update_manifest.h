@@ -37,7 +37,6 @@ struct UpdateVerdict {
     std::string_view reason = {};  ///< why the manifest was rejected
     bool operator==(const UpdateVerdict&) const = default;
 };
-DEBUG_ENUM(UpdateVerdict::Kind, Rejected, UpToDate, UpdateAvailable, BelowMinimum)
 UpdateVerdict classify_update_on(std::string_view running, const UpdateInfo& info,
                                  std::string_view platform_key);
 

@@ -18,7 +18,6 @@ enum class AudioState : std::uint8_t {
     Paused = 4,
     Closed = 5
 };
-DEBUG_ENUM(AudioState, NotStarted, Playing, Interrupted, Disabled, Paused, Closed)
 
 /// Counters for the audio of a session.
 enum class AudioCount : std::uint8_t {

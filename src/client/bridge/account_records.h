@@ -22,9 +22,7 @@ enum class AccountErrorKind : std::int32_t {
     DecodeError,
     ControllerCustody,
 };
-JSON_ENUM(AccountErrorKind, InvalidCredentials, InvalidMfa, AccountLockedOrDisabled, NetworkError,
-          TokenExpired, Forbidden, OwnershipConflict, QuotaExceeded, NotFound, ServerError, DecodeError,
-          ControllerCustody)
+JSON_ENUM(AccountErrorKind)
 struct AccountErrorInfo {
     AccountErrorKind kind{};
     std::string code;
@@ -40,7 +38,7 @@ struct AccountOperationResult {
 // The signed-in user
 
 enum class Role : std::int32_t { Superadmin, Admin, Operator, Viewer };
-JSON_ENUM(Role, Superadmin, Admin, Operator, Viewer)
+JSON_ENUM(Role)
 
 struct UserProfile {
     std::string id;
@@ -84,7 +82,7 @@ enum class TotpLoginState : std::int32_t {
     Pending2Fa,  ///< the user must enter a code
     Unbound,     ///< the second factor must be set up first
 };
-JSON_ENUM(TotpLoginState, Pending2Fa, Unbound)
+JSON_ENUM(TotpLoginState)
 struct TotpLoginChallenge {
     TotpLoginState state{};
     std::string token_type;
@@ -124,7 +122,7 @@ struct UpdateCheckResult {
 // Devices
 
 enum class DeviceStatus : std::int32_t { Pending, Approved, Disabled };
-JSON_ENUM(DeviceStatus, Pending, Approved, Disabled)
+JSON_ENUM(DeviceStatus)
 
 struct DeviceOwnerProfile {
     std::string id;

@@ -20,8 +20,7 @@ enum class ConnectErrorKind : std::int32_t {
     InvalidSession,
     AuthorizationDenied,
 };
-JSON_ENUM(ConnectErrorKind, Io, PopSelector, Rendezvous, Protocol, Session, Crypto, Identity, InvalidParams,
-          InvalidSession, AuthorizationDenied)
+JSON_ENUM(ConnectErrorKind)
 struct ConnectErrorInfo {
     ConnectErrorKind kind{};
     std::string code;
@@ -86,7 +85,7 @@ struct SelectedPop {
 };
 
 enum class PopProbeState : std::int32_t { Idle, Probing, Ready, Failed, NoAssignedPops };
-JSON_ENUM(PopProbeState, Idle, Probing, Ready, Failed, NoAssignedPops)
+JSON_ENUM(PopProbeState)
 /// State of measuring the relays. `probe_finished` is true after a measurement has ended, otherwise
 /// std::nullopt.
 struct PopProbeStatus {

@@ -20,7 +20,7 @@ struct FileOpenUiResult {
     JSON_RECORD(FileOpenUiResult, info, error)
 };
 enum class FileEntryKindDto : std::int32_t { File, Directory, Symlink, Drive };
-JSON_ENUM(FileEntryKindDto, File, Directory, Symlink, Drive)
+JSON_ENUM(FileEntryKindDto)
 /// A file or folder. `modified` is in seconds since the Unix epoch. `flag` is always false.
 struct FileEntryInfo {
     std::string name;
@@ -45,7 +45,7 @@ struct FileListUiResult {
     JSON_RECORD(FileListUiResult, page, error)
 };
 enum class FileTransferStateDto : std::int32_t { Queued, Running, Cancelling, Completed, Failed, Cancelled };
-JSON_ENUM(FileTransferStateDto, Queued, Running, Cancelling, Completed, Failed, Cancelled)
+JSON_ENUM(FileTransferStateDto)
 struct FileTransferStatus {
     std::int64_t transfer_id = 0;
     std::int64_t session_id = 0;

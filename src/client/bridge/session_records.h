@@ -20,7 +20,7 @@ struct RemoteDisplayRectDto {
 };
 /// The location of a video frame's pixels: a slot for quillomar_frame_acquire(), or a texture.
 enum class DisplayPathDto : std::int32_t { FrameSlot, Texture };
-JSON_ENUM(DisplayPathDto, FrameSlot, Texture)
+JSON_ENUM(DisplayPathDto)
 struct VideoFrame {
     std::int32_t width = 0;
     std::int32_t height = 0;
@@ -106,17 +106,17 @@ struct DisplayTextureResult {
 // Input and settings
 
 enum class InputEventKind : std::int32_t { Keyboard, Mouse, Scroll, Pen };
-JSON_ENUM(InputEventKind, Keyboard, Mouse, Scroll, Pen)
+JSON_ENUM(InputEventKind)
 enum class KeyAction : std::int32_t { Down, Up, TextCommit };
-JSON_ENUM(KeyAction, Down, Up, TextCommit)
+JSON_ENUM(KeyAction)
 enum class PointerActionDto : std::int32_t { Move, ButtonDown, ButtonUp, Hover };
-JSON_ENUM(PointerActionDto, Move, ButtonDown, ButtonUp, Hover)
+JSON_ENUM(PointerActionDto)
 enum class ScrollAxisDto : std::int32_t { Vertical, Horizontal, Both };
-JSON_ENUM(ScrollAxisDto, Vertical, Horizontal, Both)
+JSON_ENUM(ScrollAxisDto)
 enum class ScrollPhaseDto : std::int32_t { Begin, Update, End, DiscreteTick };
-JSON_ENUM(ScrollPhaseDto, Begin, Update, End, DiscreteTick)
+JSON_ENUM(ScrollPhaseDto)
 enum class PenActionDto : std::int32_t { Down, Move, Up, Hover, Cancel };
-JSON_ENUM(PenActionDto, Down, Move, Up, Hover, Cancel)
+JSON_ENUM(PenActionDto)
 
 /// An input event of the user. Each kind uses only the fields for its device. Positions, distances and
 /// pressures have 16 fractional bits. `repeat` and `key_extra_1` are 1 if a held key repeats. `pen_id` and
@@ -160,7 +160,7 @@ struct InputEvent {
 };
 
 enum class QualityPresetDto : std::int32_t { Best, Balanced, Low, Custom };
-JSON_ENUM(QualityPresetDto, Best, Balanced, Low, Custom)
+JSON_ENUM(QualityPresetDto)
 struct VideoOptions {
     QualityPresetDto quality_preset{};
     double custom_ratio = 1;

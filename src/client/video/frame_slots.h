@@ -13,7 +13,6 @@
 namespace quillomar::client {
 
 enum class FrameRejected : std::uint8_t { ZeroSize, TooLarge, LengthMismatch };
-DEBUG_ENUM(FrameRejected, ZeroSize, TooLarge, LengthMismatch)
 
 /// Keeps the newest video frame of each session until the user interface acquires it. Thread-safe.
 class FrameSlots {

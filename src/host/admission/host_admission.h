@@ -39,7 +39,6 @@ struct AdmissionIdentity {
 };
 
 enum class AdmissionRefusal { Busy, LocallyEnded, DiagnosticModeRefusesAll };
-DEBUG_ENUM(AdmissionRefusal, Busy, LocallyEnded, DiagnosticModeRefusesAll)
 
 using AdmissionId = std::uint64_t;
 class HostAdmission;

@@ -117,10 +117,9 @@ enum class CaptureBackendKind : std::uint8_t {
     XComposite = 5,
     Mock = 6,
 };
-DEBUG_ENUM(CaptureBackendKind, ScreenCaptureKit, WindowsGraphicsCapture, DxgiDesktopDuplication, GdiLegacy,
-           Pipewire, XComposite, Mock)
 
-/// Description of a desktop for the command line. `backend` is ScreenCaptureKit for every real desktop.
+/// Description of a desktop for the command line. `backend` is Pipewire on Wayland, and ScreenCaptureKit
+/// on all other real desktops.
 struct BackendCapabilities {
     std::string os;
     CaptureBackendKind backend = CaptureBackendKind::Mock;
@@ -222,6 +221,8 @@ class PlatformBackend {
     }
     /// Ignored by real desktops; the mock backend only stores the value.
     virtual Outcome<CaptureError> set_input_mode(std::uint8_t mode) = 0;
+    /// Releases all keys that are still pressed, but no mouse buttons.
+    virtual void release_keys() {}
     /// Releases all keys and buttons that are still pressed. Called at the end of every session, even after
     /// an error.
     virtual void release_input() {}

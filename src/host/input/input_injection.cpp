@@ -56,7 +56,7 @@ struct Injection {
         }
         auto outcome = backend.keyboard(injection);
         trace_injection(outcome, "kbd event_id={} hid=0x{:02x} action={}", event.event_id, usage,
-                        debug_enum_name(key.action));
+                        base::enumerator_name(key.action));
         return outcome;
     }
 
@@ -67,7 +67,7 @@ struct Injection {
         auto outcome =
             only_moves ? backend.move_pointer(x, y) : backend.mouse({.x = x, .y = y, .buttons = buttons});
         trace_injection(outcome, "mouse event_id={} action={} x={} y={} btn=0x{:02x}", event.event_id,
-                        debug_enum_name(mouse.action), x, y, buttons);
+                        base::enumerator_name(mouse.action), x, y, buttons);
         return outcome;
     }
 
@@ -80,7 +80,7 @@ struct Injection {
                                        .axis = std::to_underlying(scroll.axis),
                                        .phase = std::to_underlying(scroll.phase)});
         trace_injection(outcome, "scroll event_id={} axis={} phase={} delta=({:.2f},{:.2f})", event.event_id,
-                        debug_enum_name(scroll.axis), debug_enum_name(scroll.phase), dx, dy);
+                        base::enumerator_name(scroll.axis), base::enumerator_name(scroll.phase), dx, dy);
         return outcome;
     }
 
@@ -95,7 +95,7 @@ struct Injection {
                            .pressure = pressure,
                            .action = static_cast<std::uint8_t>(std::to_underlying(touch.action) - 1)});
         trace_input("touch event_id={} action={} contacts={} pressure={:.2f} -> {}", event.event_id,
-                    debug_enum_name(touch.action), touch.contacts.size(), pressure,
+                    base::enumerator_name(touch.action), touch.contacts.size(), pressure,
                     outcome ? outcome_text(outcome)
                             : "expected (MockBackend has no native touch): " + base::debug(outcome.error()));
         return outcome;
@@ -114,7 +114,7 @@ struct Injection {
              .action = std::to_underlying(pen.action),
              .eraser = pen.eraser});
         trace_injection(outcome, "pen event_id={} action={} pen_id={} x={} y={} pressure={:.2f}",
-                        event.event_id, debug_enum_name(pen.action), pen.pen_scalar_1, whole(pen.x),
+                        event.event_id, base::enumerator_name(pen.action), pen.pen_scalar_1, whole(pen.x),
                         whole(pen.y), pressure);
         return outcome;
     }

@@ -14,9 +14,11 @@ using protocol::AckStatus;
 using protocol::InputEventPacket;
 using protocol::PayloadType;
 
-/// Controllers answer a probe every second. On a bad network, several answers in a row can get lost, and the
-/// user may be dragging something.
-constexpr Duration kMaxSilence = 5s;
+// Controllers answer a probe every second, but on a bad network, several answers in a row can get lost. A
+// held key repeats itself on the host, so a Delete key must be released soon. Buttons are held longer,
+// because users who are dragging something would drop it.
+constexpr Duration kMaxSilenceWithKeys = 3s;
+constexpr Duration kMaxSilenceWithButtons = 5s;
 
 bool is_sequenced(const InputEventPacket& event) {
     return event.event_id != 0 && event.event_id <= InputEventPacket::kLastSequencedId;
@@ -26,7 +28,7 @@ bool is_sequenced(const InputEventPacket& event) {
 
 StreamStep InputRouting::route(SessionLink& link, protocol::Frame& frame, Instant now) {
     trace_input("received input-channel frame payload={} packet_seq={} bytes={}",
-                debug_enum_name(frame.payload_type), frame.seq, frame.payload.size());
+                enumerator_name(frame.payload_type), frame.seq, frame.payload.size());
     if (frame.payload_type != PayloadType::InputEvent) return {};
     if (!link.open(frame, "    [stream-input] ignoring undecryptable InputEvent")) return {};
     if (injection_->is_overloaded()) return {};  // not acknowledged, so the controller sends it again
@@ -80,7 +82,12 @@ Outcome<std::string> InputRouting::acknowledge(SessionLink& link) {
 }
 
 void InputRouting::release_if_silent(Duration silence) {
-    if (silence >= kMaxSilence && idle()) backend_.release_input();
+    if (silence < kMaxSilenceWithKeys || !idle()) return;
+    if (silence < kMaxSilenceWithButtons) {
+        backend_.release_keys();
+    } else {
+        backend_.release_input();
+    }
 }
 
 void InputRouting::restart() {

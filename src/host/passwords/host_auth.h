@@ -13,7 +13,6 @@ namespace quillomar::host {
 
 /// Determines how controllers that aren't listed in the host's account can authenticate themselves.
 enum class HostAuthMode { PermanentPassword, OneTime, AccountTrust };
-DEBUG_ENUM(HostAuthMode, PermanentPassword, OneTime, AccountTrust)
 constexpr auto json_texts(HostAuthMode) {
     return std::to_array<base::JsonText<HostAuthMode>>({
         {"permanent_password", HostAuthMode::PermanentPassword},

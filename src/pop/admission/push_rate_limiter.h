@@ -8,7 +8,6 @@
 namespace quillomar::pop {
 
 enum class PushRefusal { RateLimited };
-DEBUG_ENUM(PushRefusal, RateLimited)
 
 /// Limits how often a host may send its admission documents: a few times immediately, then once every 10
 /// seconds.

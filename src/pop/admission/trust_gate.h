@@ -9,7 +9,6 @@ namespace quillomar::pop {
 
 /// The reasons why a signature isn't made with the account's current key.
 enum class ActiveKeyRejection { KeyIdMismatch, MalformedActiveKeyDigest, StaleOrForeignSigner };
-DEBUG_ENUM(ActiveKeyRejection, KeyIdMismatch, MalformedActiveKeyDigest, StaleOrForeignSigner)
 
 /// The reason why the enrolment binding doesn't prove that the host belongs to the account.
 struct HostBindingDeny {

@@ -17,7 +17,6 @@ enum class TunnelEnd {
     Timeout = 5,
     Stopped = 255,  ///< stopped by this relay
 };
-DEBUG_ENUM(TunnelEnd, OversizedFrame, Failure, UnfinishedFrame, SlowFrame, Timeout, Stopped)
 
 /// Received data that doesn't form a complete frame yet, or hasn't been processed. Each frame must be
 /// complete within 5 seconds.

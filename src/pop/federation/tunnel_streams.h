@@ -16,7 +16,6 @@ struct StreamRef {
 };
 
 enum class CloseReason : std::uint8_t { Violation, Timeout, Ended, Refused };
-DEBUG_ENUM(CloseReason, Violation, Timeout, Ended, Refused)
 
 namespace tunnel_event {
 /// The peer has opened a stream with a request.

@@ -25,7 +25,6 @@ enum class RelayOutcome {
     ThirdEndpoint,      ///< from an unknown sender, or from a controller that can't be assigned now
     NoCandidateNonce    ///< a ClientHello without an identifying nonce
 };
-DEBUG_ENUM(RelayOutcome, Forwarded, UnknownConnection, NoRoute, ThirdEndpoint, NoCandidateNonce)
 
 struct RelayDecision {
     RelayOutcome outcome = RelayOutcome::Forwarded;

@@ -58,7 +58,6 @@ struct ClipboardChunk {
 };
 
 enum class ClipboardAckStatus : std::uint8_t { Partial = 0, Complete = 1, Rejected = 2, Stale = 3 };
-DEBUG_ENUM(ClipboardAckStatus, Partial, Complete, Rejected, Stale)
 
 /// The receiver's answer to chunks.
 struct ClipboardChunkAck {

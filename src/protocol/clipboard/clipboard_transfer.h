@@ -9,7 +9,6 @@
 namespace quillomar::protocol {
 
 enum class ChunkSendOutcome { Delivered, Rejected, Stale, TimedOut };
-DEBUG_ENUM(ChunkSendOutcome, Delivered, Rejected, Stale, TimedOut)
 
 /// Sends a text in chunks and repeats missing ones, until the receiver has the whole text or 30 seconds have
 /// passed. Gives up earlier if 12 rounds in a row make no progress.
@@ -40,8 +39,7 @@ class ClipboardChunkSender {
     std::array<std::uint8_t, 32> sha256_;
     std::vector<bool> acked_;
     std::deque<std::uint16_t> queue_;  ///< chunks to send in this round
-    std::uint16_t last_of_round_ = 0;
-    bool end_was_lost_ = false;  ///< the receiver hasn't acknowledged the last chunk of a round
+    bool end_was_lost_ = false;        ///< the last chunk of a round wasn't acknowledged in time
     int round_ = 1;
     Instant created_;
     Instant next_batch_;
@@ -58,7 +56,6 @@ enum class ReceiptEvent {
     Stale,
     RateLimited
 };
-DEBUG_ENUM(ReceiptEvent, Progress, Completed, IntegrityFailed, Mismatch, AlreadyFinished, Stale, RateLimited)
 
 /// The result of receiving a chunk.
 struct ChunkReceipt {

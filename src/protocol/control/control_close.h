@@ -16,7 +16,6 @@ enum class CaptureUnavailableKind : std::uint16_t {
     DesktopInaccessible = 2,
     PermissionDenied = 3,
 };
-DEBUG_ENUM(CaptureUnavailableKind, Unspecified, SecureDesktop, DesktopInaccessible, PermissionDenied)
 
 /// Returns the name for logs and messages, such as `secure_desktop`.
 std::string_view capture_unavailable_name(CaptureUnavailableKind kind);
@@ -26,6 +25,8 @@ struct ControlCloseBody {
     static constexpr std::uint16_t kNormal = 0;
     static constexpr std::uint16_t kHostBelowVersionFloor = 6;
     static constexpr std::uint16_t kHostScreenUnavailable = 7;
+    /// The host doesn't trust the controller's key, and has received another message instead of a password.
+    static constexpr std::uint16_t kPasswordRequired = 8;
     static constexpr std::uint16_t kHostBusy = 0xE007;
     /// Detail of kHostBusy: the host isn't busy, its user has ended the session.
     static constexpr std::uint16_t kEndedByHostsUser = 1;

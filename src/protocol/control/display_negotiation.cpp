@@ -170,7 +170,8 @@ Bytes AckBody::encode() const {
 
 DisplayNegotiation display_negotiation_from_ack(const AckBody& ack) {
     DisplayRect whole{0, 0, std::max(1u, ack.width), std::max(1u, ack.height)};
-    return {std::string(debug_enum_name(ack.result_code)), ack.rect.value_or(whole), ack.width, ack.height};
+    return {std::string(base::enumerator_name(ack.result_code)), ack.rect.value_or(whole), ack.width,
+            ack.height};
 }
 
 std::string_view display_size_reason_name(DisplaySizeReason reason) {

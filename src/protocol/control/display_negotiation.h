@@ -20,8 +20,6 @@ enum class DisplayHintReason : std::uint8_t {
     ManualOverride = 5,
     QualityPresetChange = 6,
 };
-DEBUG_ENUM(DisplayHintReason, Initial, WindowResize, MonitorChange, DpiChange, ManualOverride,
-           QualityPresetChange)
 
 struct HintBody {
     std::uint32_t hint_id = 0;
@@ -49,8 +47,6 @@ enum class AckResult : std::uint8_t {
     RejectedInvalid = 4,
     RejectedUnauthorized = 5,
 };
-DEBUG_ENUM(AckResult, AcceptedExact, AcceptedClamped, AcceptedCaptureScaleOnly, RejectedLocked,
-           RejectedInvalid, RejectedUnauthorized)
 
 struct DisplayRect {
     std::uint32_t x = 0;
@@ -96,8 +92,6 @@ enum class DisplaySizeReason : std::uint8_t {
     HostDisplayChanged = 4,
     OsResolutionChange = 5,
 };
-DEBUG_ENUM(DisplaySizeReason, DisplayHint, VideoOptions, CoalescedResize, HostDisplayChanged,
-           OsResolutionChange)
 
 /// Returns the name for the app, such as `display_hint`.
 std::string_view display_size_reason_name(DisplaySizeReason reason);

@@ -25,7 +25,6 @@ struct HostInfoRequestBody {
 };
 
 enum class HostPlatform : std::uint8_t { Macos = 1, Windows = 2, Linux = 3 };
-DEBUG_ENUM(HostPlatform, Macos, Windows, Linux)
 
 /// The host's answer.
 struct HostInfoBody {

@@ -10,7 +10,6 @@
 namespace quillomar::protocol {
 
 enum class QualityPreset : std::uint8_t { Best = 1, Balanced = 2, Low = 3, Custom = 4 };
-DEBUG_ENUM(QualityPreset, Best, Balanced, Low, Custom)
 
 /// The controller's settings for the video.
 struct VideoOptionsBody {

@@ -18,7 +18,6 @@ enum class FileTransferState : std::uint8_t {
     Cancelled = 6,
     Error = 7,
 };
-DEBUG_ENUM(FileTransferState, Idle, Offered, Digested, Accepted, Streaming, Done, Cancelled, Error)
 
 /// The reasons why a message of the file channel is invalid, or not allowed in the current state of a
 /// transfer.

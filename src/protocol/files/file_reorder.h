@@ -9,7 +9,6 @@ namespace quillomar::protocol {
 
 /// Result of FileReorderBuffer::accept().
 enum class BlockResult { Released, Duplicate, Held, Dropped };
-DEBUG_ENUM(BlockResult, Released, Duplicate, Held, Dropped)
 
 /// Puts the blocks of a transfer in order. Stores blocks that arrive early. Drops those that are too far
 /// ahead, because the sender sends them again.

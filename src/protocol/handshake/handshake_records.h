@@ -26,7 +26,6 @@
 namespace quillomar::protocol {
 
 enum class HandshakeMessageType : std::uint8_t { ClientHello = 1, HostHello, ClientAuth, HostAuth, Finished };
-DEBUG_ENUM(HandshakeMessageType, ClientHello, HostHello, ClientAuth, HostAuth, Finished)
 
 /// Identifies a connection attempt. The host repeats it in all its messages.
 using CandidateNonce = std::array<std::uint8_t, 32>;

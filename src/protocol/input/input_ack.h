@@ -16,8 +16,6 @@ enum class AckStatus : std::uint8_t {
     OsInjectOk = 5,
     OsInjectFail = 6,
 };
-DEBUG_ENUM(AckStatus, ParsedAccepted, ParsedRejected, ServiceAccepted, ServiceDenied, OsInjectOk,
-           OsInjectFail)
 
 /// The host's status report for a range of input events. ack_word, ack_half and ack_tag are part of the
 /// format, but always 0.

@@ -8,7 +8,6 @@
 namespace quillomar::protocol {
 
 enum class EventKind : std::uint8_t { Keyboard = 1, Mouse = 2, Scroll = 3, Touch = 4, Pen = 5 };
-DEBUG_ENUM(EventKind, Keyboard, Mouse, Scroll, Touch, Pen)
 
 /// The reasons why an input event or its acknowledgement is invalid.
 namespace input_error {

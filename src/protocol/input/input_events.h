@@ -16,7 +16,6 @@
 namespace quillomar::protocol {
 
 enum class KeyEventAction : std::uint8_t { Down = 1, Up = 2, TextCommit = 3 };
-DEBUG_ENUM(KeyEventAction, Down, Up, TextCommit)
 
 struct KeyboardPayload {
     std::uint32_t hid_usage = 0;
@@ -29,7 +28,6 @@ struct KeyboardPayload {
 };
 
 enum class PointerAction : std::uint8_t { Move = 1, ButtonDown = 2, ButtonUp = 3, Hover = 4 };
-DEBUG_ENUM(PointerAction, Move, ButtonDown, ButtonUp, Hover)
 
 struct MousePayload {
     PointerAction action = PointerAction::Move;
@@ -43,9 +41,7 @@ struct MousePayload {
 };
 
 enum class ScrollAxis : std::uint8_t { Vertical = 1, Horizontal = 2, Both = 3 };
-DEBUG_ENUM(ScrollAxis, Vertical, Horizontal, Both)
 enum class ScrollPhase : std::uint8_t { Begin = 1, Update = 2, End = 3, DiscreteTick = 4 };
-DEBUG_ENUM(ScrollPhase, Begin, Update, End, DiscreteTick)
 
 struct ScrollPayload {
     ScrollAxis axis = ScrollAxis::Vertical;
@@ -58,7 +54,6 @@ struct ScrollPayload {
 };
 
 enum class TouchAction : std::uint8_t { Begin = 1, Move = 2, End = 3, Cancel = 4 };
-DEBUG_ENUM(TouchAction, Begin, Move, End, Cancel)
 
 struct TouchContact {
     std::uint16_t contact_id = 0;
@@ -78,7 +73,6 @@ struct TouchPayload {
 };
 
 enum class PenAction : std::uint8_t { Hover = 1, Down = 2, Move = 3, Up = 4, Cancel = 5 };
-DEBUG_ENUM(PenAction, Hover, Down, Move, Up, Cancel)
 
 struct PenPayload {
     PenAction action = PenAction::Hover;

@@ -50,7 +50,6 @@ enum class LeaseAction : std::uint8_t {
     Preempt = 7,
     Resume = 8,
 };
-DEBUG_ENUM(LeaseAction, Request, Grant, Deny, Yield, Release, Status, Preempt, Resume)
 
 /// A controller's request to share the host's keyboard and pointer with other controllers. Hosts decode it,
 /// but current controllers never send it, and nothing uses its fields.

@@ -10,7 +10,6 @@ enum class RegStatusCode : std::uint8_t {
     AdmissionDenied = 3,
     CookieRequired = 4
 };
-DEBUG_ENUM(RegStatusCode, RendezvousOk, MaterialRequired, AdmissionDenied, CookieRequired)
 
 /// The relay's signed answer to a registration of version 5.
 struct RegStatus {

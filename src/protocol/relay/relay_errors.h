@@ -23,10 +23,8 @@ struct RelayDecodeError {
 
 /// Errors of messages of version 5, which don't distinguish between fields.
 enum class RegistrationV5Error { NotV5, Malformed };
-DEBUG_ENUM(RegistrationV5Error, NotV5, Malformed)
 
 enum class PolicyDenyReason { CrossTenant, GrantInvalid, QuotaExceeded, ResidencyDenied, Other };
-DEBUG_ENUM(PolicyDenyReason, CrossTenant, GrantInvalid, QuotaExceeded, ResidencyDenied, Other)
 
 /// The reasons why a datagram isn't forwarded.
 namespace relay_error {
@@ -58,6 +56,5 @@ using RelayError =
 
 /// The reasons why the two TCP connections of a session aren't joined.
 enum class BridgeRefusal { NotAuthorized, EpochChanged };
-DEBUG_ENUM(BridgeRefusal, NotAuthorized, EpochChanged)
 
 }  // namespace quillomar::protocol

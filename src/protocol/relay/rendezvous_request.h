@@ -7,7 +7,6 @@ namespace quillomar::protocol {
 
 /// The type of NAT that the controller has detected.
 enum class ClientNatType : std::uint8_t { Cone, Symmetric, Unknown };
-DEBUG_ENUM(ClientNatType, Cone, Symmetric, Unknown)
 
 /// A controller's request for the address of a host: one line of text.
 struct RendezvousRequest {

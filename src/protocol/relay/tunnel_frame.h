@@ -11,7 +11,6 @@ namespace quillomar::protocol {
 namespace tunnel {
 /// A relay limits the number of pending streams, and closes each after 15 seconds unless it is established.
 enum class StreamKind : std::uint8_t { Pending = 1, Established = 2 };
-DEBUG_ENUM(StreamKind, Pending, Established)
 
 struct Open {
     std::uint32_t stream_id = 0;

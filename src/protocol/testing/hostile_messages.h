@@ -81,7 +81,7 @@ class HostileMessages {
         for (std::uint32_t code = 0; code <= 0x500D; ++code) {
             const auto type = protocol::payload_type_from_u16(static_cast<std::uint16_t>(code));
             if (!type || *type == PayloadType::ControlClose) continue;
-            if (debug_enum_name(*type).substr(0, kTypeNameLength) != kind) continue;
+            if (enumerator_name(*type).substr(0, kTypeNameLength) != kind) continue;
             examples_.push_back({*type, {}});
             // For the file channel, the vectors contain only the part after the prefix.
             const bool body = channel_of(*type) == Channel::File && *type != PayloadType::FileBlock;

@@ -20,8 +20,6 @@ struct DeviceRegistrationResult {
     std::string device_id = {};  ///< empty if it couldn't be determined
     std::string message = {};    ///< why the device isn't registered
 };
-DEBUG_ENUM(DeviceRegistrationResult::State, Registered, PendingApproval, OwnershipConflict, QuotaExceeded,
-           NetworkError, Failed)
 
 /// The registration of this computer as a host of the account.
 struct HostRegistration {

@@ -29,10 +29,6 @@ enum class ConnectFailureKind {
     HostBusy,      ///< another controller is using it
     HostDismissed  ///< its local user has recently ended the session
 };
-DEBUG_ENUM(ConnectFailureKind, ControllerHardwareUnavailable, ControllerKeyUnusable,
-           ControllerKeyAuthCanceled, ControllerKeyUnavailable, HostAuthorizationDenied, HostUnreachable,
-           Network, PopUnavailable, HostUpgradeRequired, HostBelowVersionFloor, Other, HostBusy,
-           HostDismissed)
 
 struct ConnectFailure {
     ConnectFailureKind kind = ConnectFailureKind::Other;

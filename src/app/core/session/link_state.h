@@ -13,12 +13,10 @@ namespace quillomar::app {
 namespace bridge = client::bridge;
 
 enum class SessionLinkState { Connecting, Reconnecting, Connected, Fault, Lost };
-DEBUG_ENUM(SessionLinkState, Connecting, Reconnecting, Connected, Fault, Lost)
 const Text& link_state_text(SessionLinkState state);
 
 /// An error that doesn't affect the connection itself. Cleared by the next video frame.
 enum class SessionFault { Frame, VideoOptions };
-DEBUG_ENUM(SessionFault, Frame, VideoOptions)
 LocalizedText fault_text(SessionFault fault, const QString& detail);
 
 /// The reason why the remote computer has ended the session: it can't show its screen. Reconnecting

@@ -26,7 +26,6 @@ namespace quillomar::app {
 /// The way in which video frames reach the screen. Either the client library writes them to the session's
 /// texture, or the app copies frames that the library lends.
 enum class DisplayPathKind { None, Texture, SharedBuffer };
-DEBUG_ENUM(DisplayPathKind, None, Texture, SharedBuffer)
 struct DisplayPathSnapshot {
     DisplayPathKind kind = DisplayPathKind::None;
     QString error = {};  ///< why a faster path can't be used
