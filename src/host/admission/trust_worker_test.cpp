@@ -105,12 +105,16 @@ TEST_F(TrustWorkerTest, DetectsTheHostsRegistrationSoon) {
 }
 
 TEST_F(TrustWorkerTest, OnlyANewSnapshotReplacesADamagedEpochFloor) {
+    sync();
     state_.write("trust_snapshot_floor", "abc");
-    answer("trust-snapshot", {.body = snapshot(4, {controller_}, base::unix_time_ms() - 65'000)});
-    EXPECT_THAT(sync(), HasSubstr("rejected: epoch floor is corrupt/unreadable; refusing v4 sync"));
-    EXPECT_FALSE(std::filesystem::exists(state_.file("trusted_controllers_v4")));
-    EXPECT_EQ(issue(), "trust_snapshot_floor_damaged") << "host_status.json contains the reason";
-    EXPECT_EQ(trusted(), 0u);
+    const std::string signed_earlier = snapshot(6, {controller_}, base::unix_time_ms() - 65'000);
+    const std::string older_than_the_stored_one = snapshot(4, {controller_});
+    for (const std::string& replayed : {signed_earlier, older_than_the_stored_one}) {
+        answer("trust-snapshot", {.body = replayed});
+        EXPECT_THAT(sync(), HasSubstr("rejected: epoch floor is corrupt/unreadable; refusing v4 sync"));
+        EXPECT_EQ(issue(), "trust_snapshot_floor_damaged") << "host_status.json contains the reason";
+        EXPECT_EQ(trusted(), 0u);
+    }
 
     answer("trust-snapshot", {.body = snapshot(5, {controller_})});
     EXPECT_THAT(sync(), HasSubstr("the floor is now 5"));

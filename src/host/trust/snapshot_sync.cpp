@@ -64,11 +64,12 @@ SyncOutcome sync_trust_snapshot(const std::string& envelope, const SnapshotAccou
     const TrustFloor acl_floor = has_acl_version ? load_acl_version_floor() : TrustFloor();
     if (acl_floor.damaged())
         return Rejected{fmt::format("ACL-version floor is corrupt/unreadable; refusing v{} sync", version)};
-    if (now_ms < snapshot->issued_at_ms + kJustSignedMs) repair_epoch_floor(snapshot->epoch);
+    const std::uint64_t stored = stored_epoch(version, expected);
+    if (now_ms < snapshot->issued_at_ms + kJustSignedMs && snapshot->epoch >= stored)
+        repair_epoch_floor(snapshot->epoch);
     const TrustFloor epoch_floor = load_epoch_floor();
     if (epoch_floor.damaged())
         return Rejected{fmt::format("epoch floor is corrupt/unreadable; refusing v{} sync", version)};
-    const std::uint64_t stored = stored_epoch(version, expected);
     const bool already_applied = version == 2 && snapshot->epoch == stored;
     if (snapshot->epoch < epoch_floor.value || snapshot->epoch < stored || already_applied ||
         (has_acl_version && snapshot->acl_version < acl_floor.value)) {
