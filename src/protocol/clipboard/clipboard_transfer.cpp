@@ -12,6 +12,9 @@ namespace {
 constexpr std::size_t kBatchChunks = 16;
 constexpr Duration kBatchInterval = 20ms;
 constexpr Duration kRoundTimeout = 600ms;
+/// Chunks per round after the network has dropped the end of a round, because its queue was full. At 300
+/// kbit/s, they take a third of a second.
+constexpr std::size_t kShortRound = 8;
 constexpr int kMaxRounds = 12;
 constexpr Duration kTransferLimit = 30s;
 
@@ -55,6 +58,7 @@ void ClipboardChunkSender::queue_missing() {
     // If all chunks are acknowledged but the final answer is missing, the last chunk makes the receiver send
     // it again.
     if (queue_.empty()) queue_.push_back(static_cast<std::uint16_t>(acked_.size() - 1));
+    if (end_was_lost_ && queue_.size() > kShortRound) queue_.resize(kShortRound);
 }
 
 void ClipboardChunkSender::start_round(Instant now) {
@@ -87,10 +91,7 @@ std::vector<Bytes> ClipboardChunkSender::poll(Instant now) {
         std::uint16_t index = queue_.front();
         queue_.pop_front();
         bool ends_round = queue_.empty();
-        // A slow network drops the end of each batch, but its first chunk arrives.
-        bool wants_ack = ends_round || (end_was_lost_ && batch.empty());
-        if (!acked_[index] || ends_round) batch.push_back(encoded_chunk(index, wants_ack));
-        if (ends_round) last_of_round_ = index;
+        if (!acked_[index] || ends_round) batch.push_back(encoded_chunk(index, ends_round));
     }
     if (queue_.empty()) round_sent_ = now;
     next_batch_ = now + kBatchInterval;
@@ -130,8 +131,7 @@ void ClipboardChunkSender::on_ack(const ClipboardChunkAck& ack, Instant now) {
         acked_[i] = true;
         round_ = 1;  // only rounds without progress are limited
     }
-    // Otherwise the end of the round may still be in flight.
-    if (round_sent_ && ack.has(last_of_round_)) start_round(now);
+    if (round_sent_) start_round(now);
 }
 
 bool ClipboardChunkReceiver::Assembly::fits(const ClipboardChunk& chunk) const {

@@ -48,7 +48,7 @@ TEST(ClipboardChunkSender, SendsBatchesAndRequestsAReplyAfterEachRound) {
     EXPECT_EQ(last[6].chunk_flags, 0);
     EXPECT_EQ(last[7].chunk_flags, ClipboardChunk::kWantsAck);
     EXPECT_TRUE(sender.poll(kStart + 639ms).empty());
-    EXPECT_EQ(sender.poll(kStart + 640ms).size(), 16U);
+    EXPECT_EQ(sender.poll(kStart + 640ms).size(), 8U) << "the end of the first round was lost";
 }
 
 TEST(ClipboardChunkSender, ResendsMissingChunks) {
@@ -76,9 +76,12 @@ TEST(ClipboardChunkSender, DeliversALongTextOverASlowNetwork) {
     ClipboardChunkReceiver receiver;
     std::deque<ClipboardChunk> queue;
     Instant next_arrival = kStart;
+    std::size_t sent = 0;
     for (Instant now = kStart; !sender.outcome(); now += 1ms) {
-        for (ClipboardChunk& chunk : decoded(sender.poll(now)))
+        for (ClipboardChunk& chunk : decoded(sender.poll(now))) {
+            ++sent;
             if (queue.size() < kQueue) queue.push_back(std::move(chunk));
+        }
         if (queue.empty() || now < next_arrival) continue;
         next_arrival = now + kPerPacket;
         ChunkReceipt receipt = receiver.on_chunk(queue.front(), now);
@@ -87,6 +90,7 @@ TEST(ClipboardChunkSender, DeliversALongTextOverASlowNetwork) {
         if (receipt.ack) sender.on_ack(*receipt.ack, now);
     }
     EXPECT_EQ(sender.outcome(), ChunkSendOutcome::Delivered);
+    EXPECT_LT(sent, 3 * sender.chunk_count()) << "other data has to wait for repeated chunks";
 }
 
 TEST(ClipboardChunkSender, GivesUpAfterTwelveRoundsOrThirtySeconds) {
