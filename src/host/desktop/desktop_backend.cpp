@@ -198,10 +198,15 @@ Outcome<CaptureError> DesktopBackend::scroll(const ScrollInjection& event) {
     return post_wheel(vertical, horizontal);
 }
 
-void DesktopBackend::release_input() {
+void DesktopBackend::release_keys() {
     std::lock_guard lock(input_lock_);
     for (const std::uint16_t key : held_keys_) desktop_.input->key(key, false, 0);
     held_keys_.clear();
+}
+
+void DesktopBackend::release_input() {
+    release_keys();
+    std::lock_guard lock(input_lock_);
     if (last_mouse_.buttons != 0) {
         (void)post_mouse({.x = last_mouse_.x, .y = last_mouse_.y});
         last_mouse_.buttons = 0;
@@ -209,13 +214,14 @@ void DesktopBackend::release_input() {
 }
 
 BackendCapabilities DesktopBackend::system_info() {
-    BackendCapabilities info{.os = std::string(platform::kDeviceOsName),
-                             .backend = CaptureBackendKind::ScreenCaptureKit,
-                             .displays = list_displays().value_or(std::vector<DisplayInfo>()),
-                             .audio_devices = list_audio_inputs().value(),
-                             .pixel_formats = {PixelFormat::Bgra8},
-                             .audio_formats = {AudioSampleFormat::F32, AudioSampleFormat::I16},
-                             .granted_permissions = {}};
+    BackendCapabilities info{
+        .os = std::string(platform::kDeviceOsName),
+        .backend = desktop_.wayland ? CaptureBackendKind::Pipewire : CaptureBackendKind::ScreenCaptureKit,
+        .displays = list_displays().value_or(std::vector<DisplayInfo>()),
+        .audio_devices = list_audio_inputs().value(),
+        .pixel_formats = {PixelFormat::Bgra8},
+        .audio_formats = {AudioSampleFormat::F32, AudioSampleFormat::I16},
+        .granted_permissions = {}};
     if (desktop_.screens->permitted()) info.granted_permissions.push_back(CaptureResource::Screen);
     if (!info.audio_devices.empty()) info.granted_permissions.push_back(CaptureResource::Audio);
     if (desktop_.input->permitted()) info.granted_permissions.push_back(CaptureResource::InputInject);

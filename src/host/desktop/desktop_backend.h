@@ -28,6 +28,7 @@ class DesktopBackend final : public PlatformBackend {
     Outcome<CaptureError> move_pointer(std::int32_t x, std::int32_t y) override;
     Outcome<CaptureError> scroll(const ScrollInjection& event) override;
     Outcome<CaptureError> set_input_mode(std::uint8_t) override { return {}; }
+    void release_keys() override;
     void release_input() override;
 
     std::shared_ptr<const platform::PointerPicture> pointer_picture() override {

@@ -173,8 +173,10 @@ TEST_F(DesktopBackendTest, ReleasesAllHeldKeysAndButtons) {
     ASSERT_TRUE(backend.keyboard({.usage = 4, .down = false}));
     ASSERT_TRUE(backend.mouse({.x = 8, .y = 9, .buttons = 3}));
     desktop.take_posted();
+    backend.release_keys();
+    EXPECT_THAT(desktop.take_posted(), ElementsAre("-56 with 0"));
     backend.release_input();
-    EXPECT_THAT(desktop.take_posted(), ElementsAre("-56 with 0", "left up at 8,9", "right up at 8,9"));
+    EXPECT_THAT(desktop.take_posted(), ElementsAre("left up at 8,9", "right up at 8,9"));
     backend.release_input();
     EXPECT_THAT(desktop.take_posted(), IsEmpty());
     {

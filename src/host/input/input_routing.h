@@ -34,8 +34,8 @@ class InputRouting {
     void finish() { injection_->finish(base::monotonic_now() + 1s); }
 
     /// Call this regularly, with the time since the controller's last message. After a few seconds, releases
-    /// all keys and buttons, because the controller may have crashed while one was pressed. If the user still
-    /// holds a key after an interruption, its next repetition presses it again.
+    /// all keys and later all buttons, because the controller may have crashed while one was pressed. If the
+    /// user still holds a key after an interruption, its next repetition presses it again.
     void release_if_silent(Duration silence);
 
     /// Call this when the controller has connected again. It then numbers its events from 1, and all keys are

@@ -21,6 +21,7 @@ class Desktop : public MockBackend {
         moves.emplace_back(x, y);
         return {};
     }
+    void release_keys() override { keys_released = true; }
     void release_input() override { released = true; }
     Outcome<CaptureError> keyboard(const KeyInjection& event) override {
         std::lock_guard busy(typing);
@@ -28,6 +29,7 @@ class Desktop : public MockBackend {
     }
 
     std::vector<std::pair<std::int32_t, std::int32_t>> moves;
+    bool keys_released = false;
     bool released = false;
     std::mutex typing;
 };
@@ -183,6 +185,16 @@ TEST_F(InputRoutingTest, OnlyAuthenticatedInvalidEventsEndTheSession) {
     const StreamStep step = routing.route(session.link, senseless, now);
     ASSERT_FALSE(step);
     EXPECT_EQ(step.error().text, "parse input: BufferTooSmall");
+}
+
+TEST_F(InputRoutingTest, HeldKeysAreReleasedBeforeHeldButtons) {
+    routing.release_if_silent(2s);
+    EXPECT_FALSE(desktop.keys_released);
+    routing.release_if_silent(4s);
+    EXPECT_TRUE(desktop.keys_released);
+    EXPECT_FALSE(desktop.released) << "the user may be dragging something";
+    routing.release_if_silent(5s);
+    EXPECT_TRUE(desktop.released);
 }
 
 TEST_F(InputRoutingTest, EventIdsRestartAtOneAfterReconnecting) {
