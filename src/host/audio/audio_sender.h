@@ -14,6 +14,7 @@
 #include "host/desktop/audio_activity.h"
 #include "host/desktop/platform_backend.h"
 #include "host/link/channel_link.h"
+#include "host/link/session_part.h"
 
 namespace quillomar::host {
 
@@ -23,7 +24,7 @@ bool audio_stream_enabled(bool real_desktop);
 
 /// Sends what the host's computer plays, as compressed mono audio, on a separate thread. If audio can't be
 /// captured or sent, the session continues without it.
-class AudioSender {
+class AudioSender : public SessionPart {
  public:
     /// Takes over the encryption of the audio channel from `link`. Returns nullptr if there is no audio, and
     /// logs the reason. Records in `activity` when audio is sent; it can be nullptr.
@@ -34,14 +35,14 @@ class AudioSender {
     /// Sets the number of queued bytes on a relay's TCP connection above which audio is dropped.
     void limit_backlog(std::uint64_t bytes) { backlog_limit_ = bytes; }
     void send_twice(bool all_packets) { twice_ = all_packets; }
-    /// Continues with a link that has new keys, after the controller has connected again.
-    void restart(SessionLink& link) {
-        next_link_.set(ChannelLink::split_off(link, protocol::Channel::Audio));
+    void restart(Instant) override {
+        next_link_.set(ChannelLink::split_off(session_link_, protocol::Channel::Audio));
     }
 
  private:
     AudioSender(SessionLink& link, codec::OpusEncoder encoder, std::shared_ptr<AudioActivity> activity)
-        : link_(ChannelLink::split_off(link, protocol::Channel::Audio)),
+        : session_link_(link),
+          link_(ChannelLink::split_off(link, protocol::Channel::Audio)),
           encoder_(std::move(encoder)),
           activity_(std::move(activity)) {}
 
@@ -52,11 +53,12 @@ class AudioSender {
     void send(Bytes opus);
     void send_copy();
 
+    SessionLink& session_link_;  // used only on the session's thread
     std::atomic<std::uint64_t> backlog_limit_ = std::numeric_limits<std::uint64_t>::max();
     std::atomic<bool> twice_ = false;
     base::Guarded<std::optional<ChannelLink>> next_link_;
 
-    // Used only on the thread.
+    // Used only on the audio thread.
     ChannelLink link_;
     std::optional<protocol::Frame> last_sent_;
     codec::OpusEncoder encoder_;

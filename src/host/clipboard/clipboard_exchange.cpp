@@ -33,7 +33,7 @@ ClipboardExchange::ClipboardExchange(SessionLink& link,
     if (clipboard_) seen_change_ = clipboard_->change_count();
 }
 
-void ClipboardExchange::restart() {
+void ClipboardExchange::restart(Instant) {
     // The latest text may have been lost with the old connection. The next poll() then sends it again.
     if (pending_text_ || outgoing_ || undelivered_) {
         to_controller_.reset();
@@ -48,6 +48,13 @@ void ClipboardExchange::restart() {
 
 bool ClipboardExchange::controller_takes_chunks() const {
     return abilities_ && (abilities_->capabilities & protocol::HostInfoRequestBody::kChunkedClipboard) != 0;
+}
+
+StreamStep ClipboardExchange::housekeeping(Instant now) {
+    if (auto polled = poll(now); !polled) {
+        fmt::print(stderr, "    [clipboard] local poll/send failed: {}\n", polled.error());
+    }
+    return {};
 }
 
 Outcome<std::string> ClipboardExchange::poll(Instant now) {

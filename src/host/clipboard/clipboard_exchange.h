@@ -7,6 +7,7 @@
 
 #include "crypto/suite.h"
 #include "host/link/session_link.h"
+#include "host/link/session_part.h"
 #include "platform/clipboard.h"
 #include "protocol/clipboard/clipboard_transfer.h"
 #include "protocol/control/host_info.h"
@@ -15,7 +16,7 @@ namespace quillomar::host {
 
 /// Keeps the clipboards of the host and the controller in sync. Not thread-safe; used by the stream loop.
 /// Errors are messages for the log and don't end the session.
-class ClipboardExchange {
+class ClipboardExchange : public SessionPart {
  public:
     /// `abilities` is what the controller has reported about itself; it can be set later. A text that is
     /// already on the host's clipboard isn't sent. If `clipboard` is nullptr, all texts from the controller
@@ -23,16 +24,16 @@ class ClipboardExchange {
     ClipboardExchange(SessionLink& link, const std::optional<protocol::HostInfoRequestBody>& abilities,
                       std::shared_ptr<platform::Clipboard> clipboard, Instant now);
 
-    /// Sends a text that was copied on the host, and continues the transfer in progress.
-    Outcome<std::string> poll(Instant now);
-    /// Returns the time at which poll() must be called.
-    Instant next_due() const;
     /// Handles a decrypted message from the controller.
     Outcome<std::string> receive(ByteView payload, Instant now);
-    /// Call this when the controller has connected again.
-    void restart();
+
+    /// Sends a text that was copied on the host, and continues the transfer in progress.
+    StreamStep housekeeping(Instant now) override;
+    Instant next_due() const override;
+    void restart(Instant now) override;
 
  private:
+    Outcome<std::string> poll(Instant now);
     bool controller_takes_chunks() const;
     Outcome<std::string> send_if_new(std::string text, Instant now);
     Outcome<std::string> send_in_chunks(std::string text, const crypto::Hash& digest, Instant now);

@@ -30,7 +30,7 @@ class ClipboardExchangeTest : public ::testing::Test {
     Instant now = Instant(1h);
     ClipboardExchange exchange{session.link, abilities, clipboard, now};
 
-    void poll() { EXPECT_TRUE(exchange.poll(now += 300ms)); }
+    void poll() { EXPECT_TRUE(exchange.housekeeping(now += 300ms)); }
     std::string receive(const Bytes& payload) {
         const auto received = exchange.receive(payload, now);
         return received ? "ok" : received.error();
@@ -42,7 +42,7 @@ class ClipboardExchangeTest : public ::testing::Test {
     std::string text_at_controller() {
         ClipboardChunkReceiver receiver;
         for (const Instant end = now + 1s; now < end; now += 20ms) {
-            EXPECT_TRUE(exchange.poll(now));
+            EXPECT_TRUE(exchange.housekeeping(now));
             for (const Frame& frame : session.sent()) {
                 const auto chunk = ClipboardChunk::decode(frame.payload).value();
                 ChunkReceipt receipt = receiver.on_chunk(chunk, now);
@@ -161,7 +161,7 @@ TEST_F(ClipboardExchangeTest, ResendsTextThatDidNotArrive) {
     poll();
     EXPECT_EQ(ClipboardChunk::decode(session.sent_one(PayloadType::ClipboardText))->transfer_id, 2U);
 
-    exchange.restart();
+    exchange.restart(now);
     clipboard->copy("y");
     poll();
     EXPECT_EQ(ClipboardChunk::decode(session.sent_one(PayloadType::ClipboardText))->transfer_id, 1U);
@@ -174,9 +174,9 @@ TEST_F(ClipboardExchangeTest, ResendsTextLostWithTheConnectionAfterReconnecting)
         clipboard->copy(text);
         for (const Instant end = now + interruption; now < end;) poll();
         session.sent();
-        exchange.restart();
+        exchange.restart(now);
         EXPECT_EQ(text_at_controller(), text);
-        exchange.restart();
+        exchange.restart(now);
         EXPECT_EQ(text_at_controller(), "") << "the controller already has this text";
     }
 }

@@ -163,7 +163,7 @@ class FileService::Worker {
 
 std::expected<std::unique_ptr<FileService>, std::string> FileService::start(SessionLink& link,
                                                                             FileAccess access) {
-    auto service = std::make_unique<FileService>();
+    std::unique_ptr<FileService> service(new FileService(link));
     if (access.root && access.root->writable()) {
         auto clean = [root = access.root](const std::stop_token& stop) {
             clean_if_due(*root, stop);
@@ -194,8 +194,6 @@ FileService::~FileService() {
 
 void FileService::receive(ReceivedFrame frame) { shared_->events.try_send(std::move(frame)); }
 
-void FileService::restart(SessionLink& link) {
-    shared_->next_link.set(ChannelLink::split_off(link, Channel::File));
-}
+void FileService::restart(Instant) { shared_->next_link.set(ChannelLink::split_off(link_, Channel::File)); }
 
 }  // namespace quillomar::host

@@ -10,18 +10,19 @@
 #include "base/thread.h"
 #include "host/files/file_dispatcher.h"
 #include "host/link/channel_link.h"
+#include "host/link/session_part.h"
 
 namespace quillomar::host {
 
 /// Serves a session's file channel on a separate thread, so that slow disks and large files don't delay the
 /// video. The stream loop passes on the frames of this channel and limits the bandwidth.
-class FileService {
+class FileService : public SessionPart {
  public:
     /// Takes over the encryption of the file channel from the link. Errors are messages for the log.
     static std::expected<std::unique_ptr<FileService>, std::string> start(SessionLink& link,
                                                                           FileAccess access);
     /// Doesn't wait for a thread that is blocked by an unresponsive disk.
-    ~FileService();
+    ~FileService() override;
 
     /// Handles a frame of the file channel. Drops it if the queue is full. The controller then sends it
     /// again.
@@ -33,10 +34,11 @@ class FileService {
         shared_->allowance = bytes;
         shared_->path_bytes_per_second = path_bytes_per_second;
     }
-    /// Continues with a link that has new keys, after the controller has connected again.
-    void restart(SessionLink& link);
+    void restart(Instant now) override;
 
  private:
+    explicit FileService(SessionLink& link) : link_(link) {}
+
     struct Digest {
         std::uint64_t job;
         FileDigestJob::Outcome outcome;
@@ -50,6 +52,7 @@ class FileService {
     };
     class Worker;
 
+    SessionLink& link_;
     std::shared_ptr<Shared> shared_ = std::make_shared<Shared>();
     base::Thread thread_;
     base::Thread cleaner_;  ///< runs if the shared folder is writable

@@ -25,6 +25,8 @@ struct SessionLink {
     base::RateLimitedLog unauthenticated_log{"session"};
     /// Wakes the session's thread when there is something to do.
     std::shared_ptr<const base::Waker> waker = std::make_shared<const base::Waker>();
+    /// Time at which the controller's last authenticated frame was handled.
+    Instant last_authenticated = base::monotonic_now();
 
     /// Numbers and encrypts a frame. The caller has set its type, channel, time and payload.
     Outcome<transport::SessionError> seal(protocol::Frame& frame);

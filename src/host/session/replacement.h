@@ -34,8 +34,6 @@ class Replacement {
     std::optional<NewConnection> on_client_auth(const ReceivedFrame& received, Instant now);
 
     void drop_expired(Instant now);
-    /// Returns the time at which the pending replacement expires.
-    Instant next_due() const { return pending_ ? pending_->expires : Instant::max(); }
 
  private:
     struct Pending {

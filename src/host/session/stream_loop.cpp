@@ -48,14 +48,16 @@ StreamLoop::StreamLoop(AdmittedSession& session, SessionVideo& video, std::uniqu
       native_resolution_(link_, video_, options_, context.display_modes),
       input_(*video.source.backend, link_.waker),
       clipboard_(link_, session.abilities, open_clipboard(context), base::monotonic_now()),
-      replacement_(session, context),
-      last_authenticated_(base::monotonic_now()) {
+      parts_{&clipboard_, &native_resolution_, &options_, &step_, files_.get()},
+      replacement_(session, context) {
+    if (audio_) parts_.push_back(audio_.get());
     link_.listener.inbox()->set_waker(link_.waker);
     video_.rebuild.set_waker(link_.waker);
 }
 
 SessionOutcome StreamLoop::run() {
-    context_.admission->record_activity(session_.ticket, last_authenticated_);
+    link_.last_authenticated = base::monotonic_now();
+    context_.admission->record_activity(session_.ticket, link_.last_authenticated);
     StreamStep step;
     if (session_.first_options) step = options_.take(*session_.first_options, base::monotonic_now());
     while (step) step = cycle();
@@ -88,21 +90,16 @@ StreamStep StreamLoop::cycle() {
     }
     send_probe(now);
     TRY_DO(send_pongs(now));
-    if (auto polled = clipboard_.poll(now); !polled) {
-        fmt::print(stderr, "    [clipboard] local poll/send failed: {}\n", polled.error());
-    }
 
     statistics_.stages.enter(LoopStage::Drain, base::monotonic_now());
     TRY_DO(receive_all());
-    TRY_DO(input_.acknowledge_new_events(link_));
 
     now = base::monotonic_now();
-    input_.release_if_silent(now - last_authenticated_);
-    if (!more_waiting_) allow_files(now);
     statistics_.stages.enter(LoopStage::Housekeeping, now);
-    native_resolution_.housekeeping(now);
-    TRY_DO(options_.housekeeping(now));
-    TRY_DO(step_.run(now));
+    if (!more_waiting_) allow_files(now);
+    TRY_DO(input_.acknowledge_new_events(link_));
+    input_.release_if_silent(now - link_.last_authenticated);
+    for (SessionPart* part : parts_) TRY_DO(part->housekeeping(base::monotonic_now()));
 
     statistics_.stages.enter(LoopStage::CaptureWait, base::monotonic_now());
     if (!more_waiting_) wait_for_work();
@@ -114,9 +111,8 @@ StreamStep StreamLoop::cycle() {
 /// something to do.
 void StreamLoop::wait_for_work() {
     const Instant now = base::monotonic_now();
-    const Instant due =
-        std::min({video_.qos.next_due(), pongs_.next_due(), replacement_.next_due(), options_.next_due(),
-                  native_resolution_.next_due(), clipboard_.next_due(), step_.next_due(), now + kMaxWait});
+    Instant due = std::min({video_.qos.next_due(), pongs_.next_due(), now + kMaxWait});
+    for (const SessionPart* part : parts_) due = std::min(due, part->next_due());
     (void)base::wait_for_input({link_.waker->fd()}, due);
     link_.waker->clear();
     statistics_.captured_wait(base::monotonic_now() - now);
@@ -147,10 +143,10 @@ void StreamLoop::set_pace() {
 StreamStep StreamLoop::check_alive(Instant now) {
     if (std::exchange(authenticated_frames_, link_.receive.accepted_frames()) !=
         link_.receive.accepted_frames()) {
-        last_authenticated_ = now;
+        link_.last_authenticated = now;
         context_.admission->record_activity(session_.ticket, now);
     }
-    if (now - last_authenticated_ >= context_.inactivity_limit) {
+    if (now - link_.last_authenticated >= context_.inactivity_limit) {
         return fail(SessionEnd::because(fmt::format("controller inactive (no authenticated frame) for {}ms",
                                                     context_.inactivity_limit / 1ms)));
     }
@@ -301,18 +297,11 @@ StreamStep StreamLoop::move_session(Replacement::NewConnection moved) {
         context_.events->send(worker_event::PathConfirmed{session_.ticket.id(), worker_address_, moved.peer,
                                                           link_.connection_id});
     }
-    video_.qos.reset_path(base::monotonic_now(), link_.listener.sent_bytes());
-    video_.pipeline.encoder->request_keyframe();
-    step_.restart();
-    options_.restart(base::monotonic_now());
-    input_.restart();
-    session_.abilities.reset();
-    clipboard_.restart();
-    native_resolution_.restart();
-    files_->restart(link_);
-    if (audio_) audio_->restart(link_);
-    last_authenticated_ = base::monotonic_now();
+    link_.last_authenticated = base::monotonic_now();
     authenticated_frames_ = 0;
+    session_.abilities.reset();
+    input_.restart();
+    for (SessionPart* part : parts_) part->restart(base::monotonic_now());
     fmt::print(stderr,
                "    [session] trusted replacement ClientHello accepted for active cid={:#018x}; switched "
                "session\n",

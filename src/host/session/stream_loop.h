@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string_view>
+#include <vector>
 
 #include "host/audio/audio_sender.h"
 #include "host/clipboard/clipboard_exchange.h"
@@ -64,10 +65,10 @@ class StreamLoop {
     NativeResolution native_resolution_;
     InputRouting input_;
     ClipboardExchange clipboard_;
+    std::vector<SessionPart*> parts_;  ///< in the order of their housekeeping
+
     Replacement replacement_;
     PongBurst pongs_;
-
-    Instant last_authenticated_;
     std::uint64_t authenticated_frames_ = 0;
     bool more_waiting_ = false;  ///< the last cycle didn't handle all received frames
 };

@@ -19,11 +19,15 @@ void log_failure(std::string_view what, const Outcome<std::string>& sent) {
 NativeResolution::NativeResolution(SessionLink& link, SessionVideo& video, VideoOptions& options,
                                    std::shared_ptr<DisplayModeSwitch> modes)
     : link_(link), video_(video), options_(options), modes_(std::move(modes)) {
-    restart();
+    send_first_resolutions();
 }
 
-void NativeResolution::restart() {
+void NativeResolution::restart(Instant) {
     done_.clear();
+    send_first_resolutions();
+}
+
+void NativeResolution::send_first_resolutions() {
     log_failure("initial supported-resolutions unavailable",
                 send_supported_resolutions(0, 0, "session-start"));
 }
@@ -49,8 +53,9 @@ void NativeResolution::on_set_display_resolution(ByteView payload, Instant now) 
     }
 }
 
-void NativeResolution::housekeeping(Instant now) {
+StreamStep NativeResolution::housekeeping(Instant now) {
     if (const auto due = requests_.poll(now)) apply(*due, "coalesced", now);
+    return {};
 }
 
 void NativeResolution::apply(const Request& request, std::string_view source, Instant now) {

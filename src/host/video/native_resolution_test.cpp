@@ -99,11 +99,11 @@ TEST_F(NativeResolutionTest, AppliesTheLastOfManyRequests) {
     ask(480, 480, 3);
     reported_resolutions();
     now += 1999ms;
-    resolution->housekeeping(now);
+    EXPECT_TRUE(resolution->housekeeping(now));
     EXPECT_EQ(desktop->modes->current(kDisplay)->width, 320u);
     now += 1ms;
     EXPECT_EQ(resolution->next_due(), now);
-    resolution->housekeeping(now);
+    EXPECT_TRUE(resolution->housekeeping(now));
     EXPECT_EQ(desktop->modes->current(kDisplay)->width, 480u);
     EXPECT_EQ(reported_resolutions().pixels->display_request_seq, 3);
 }

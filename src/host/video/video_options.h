@@ -5,8 +5,8 @@
 #include <optional>
 
 #include "base/rate_limits.h"
-#include "host/link/session_end.h"
 #include "host/link/session_link.h"
+#include "host/link/session_part.h"
 #include "host/video/display_size.h"
 #include "host/video/session_video.h"
 #include "protocol/control/display_negotiation.h"
@@ -19,7 +19,7 @@ void choose_codec(RebuildTarget& target, const protocol::VideoOptionsBody& optio
 
 /// Applies the controller's video options during a session. The quality and the frame rate change
 /// immediately. For another codec or size, a new pipeline is prepared while the current one continues.
-class VideoOptions {
+class VideoOptions : public SessionPart {
  public:
     VideoOptions(SessionLink& link, SessionVideo& video);
 
@@ -32,18 +32,15 @@ class VideoOptions {
     /// returns the size that the video will have.
     codec::Size show_whole_display(Instant now);
 
-    /// Carries out delayed changes, and starts to use a pipeline that is ready. Called in each cycle of the
-    /// stream loop.
-    StreamStep housekeeping(Instant now);
-    /// Returns the time at which housekeeping() must be called, unless a new pipeline is ready earlier.
-    Instant next_due() const {
+    /// Carries out delayed changes, and starts to use a pipeline that is ready.
+    StreamStep housekeeping(Instant now) override;
+    Instant next_due() const override {
         return std::min({first_hint_until_.value_or(Instant::max()), next_display_check_, changes_.next_due(),
                          video_.keyframe_requests.next_due()});
     }
 
-    /// Call this when the controller has connected again. Its first hint doesn't change the size of the
-    /// video.
-    void restart(Instant now) {
+    /// The controller's first hint doesn't change the size of the video.
+    void restart(Instant now) override {
         first_hint_until_ = now + kFirstHintWait;
         last_hint_.clear();
     }

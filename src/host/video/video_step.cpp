@@ -32,7 +32,13 @@ bool fits(const CapturedFrame& frame, codec::Size size) {
 
 }  // namespace
 
-StreamStep VideoStep::run(Instant now) {
+void VideoStep::restart(Instant now) {
+    video_.qos.reset_path(now, link_.listener.sent_bytes());
+    video_.pipeline.encoder->request_keyframe();
+    cursor_ = {};
+}
+
+StreamStep VideoStep::housekeeping(Instant now) {
     TRY_DO(receive_frames(now));
     if (statistics_.report_due(now)) {
         statistics_.report(sender_.pacer().take_totals(), video_.qos, dynamic_, now);

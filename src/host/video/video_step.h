@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "codec/picture_scaling.h"
-#include "host/link/session_end.h"
+#include "host/link/session_part.h"
 #include "host/video/capture_restarts.h"
 #include "host/video/cursor_sender.h"
 #include "host/video/session_video.h"
@@ -14,18 +14,16 @@
 namespace quillomar::host {
 
 /// Encodes and sends the latest captured frame, as often as the network permits.
-class VideoStep {
+class VideoStep : public SessionPart {
  public:
     VideoStep(SessionLink& link, SessionVideo& video, VideoSender& sender, StreamStatistics& statistics)
         : link_(link), video_(video), sender_(sender), statistics_(statistics) {}
 
     /// Handles the frames that were captured since the last call, and sends up to one frame.
-    StreamStep run(Instant now);
-    /// Call this when the controller has connected again. It then receives the pointer's shape and position
-    /// again.
-    void restart() { cursor_ = {}; }
-    /// Returns the time at which run() must be called, even if there is no new frame.
-    Instant next_due() const { return due_; }
+    StreamStep housekeeping(Instant now) override;
+    Instant next_due() const override { return due_; }
+    /// Sends a keyframe, and the pointer's shape and position. Measures the new network path.
+    void restart(Instant now) override;
 
     /// Returns true if the picture is changing: the last frame was a keyframe or a large one, or there was
     /// none.

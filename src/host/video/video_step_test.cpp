@@ -26,7 +26,7 @@ class VideoStepTest : public ::testing::Test {
     std::uint64_t frames_sent() const { return video.pipeline.packer.next_frame_id() - 1; }
     void pass(Duration time) {
         now += time;
-        ASSERT_TRUE(step.run(now));
+        ASSERT_TRUE(step.housekeeping(now));
     }
 
     Instant now = base::monotonic_now();
@@ -174,7 +174,7 @@ TEST_F(VideoStepTest, LosingTheDesktopEndsTheSessionSoThatControllersReconnect) 
     StreamStep last;
     for (int i = 0; i < 500 && last; ++i) {
         std::this_thread::sleep_for(1ms);
-        last = step.run(now);
+        last = step.housekeeping(now);
     }
     ASSERT_FALSE(last);
     EXPECT_TRUE(last.error().orderly) << last.error().text;
@@ -190,7 +190,7 @@ TEST_F(VideoStepTest, FailsIfTheDisplayStaysSmallerThanTheVideoForThreeSeconds) 
     pass(1s);
     pass(2900ms);
     EXPECT_EQ(frames_sent(), before);
-    const StreamStep late = step.run(now + 100ms);
+    const StreamStep late = step.housekeeping(now + 100ms);
     ASSERT_FALSE(late);
     EXPECT_EQ(late.error().text,
               "capture frames 320x192 stayed smaller than the encode size 640x384 for 3000ms");
