@@ -62,5 +62,19 @@ TEST(AdmissionMaterialTable, SendsEachRelayOnlyMissingMaterial) {
     EXPECT_EQ(table.material_to_push("SG", now + 40s, 0), first);
 }
 
+TEST(AdmissionMaterialTable, RegistersAgainOncePer20SecondsWhileTheRelayRejectsTheHost) {
+    AdmissionMaterialTable table;
+    table.set(std::make_shared<const AdmissionDocuments>(protocol::AdmissionMaterial()));
+    const auto registers_again = [&](Duration rejected_at) {
+        table.on_connection_rejected("SG", Instant(1h) + rejected_at);
+        return table.take_reregistration("SG");
+    };
+    EXPECT_TRUE(registers_again(0s));
+    EXPECT_FALSE(registers_again(19s));
+    EXPECT_TRUE(registers_again(20s));
+    table.on_connection_accepted("SG");
+    EXPECT_TRUE(registers_again(25s)) << "the relay was restarted";
+}
+
 }  // namespace
 }  // namespace quillomar::host

@@ -196,16 +196,6 @@ TEST_F(AttachWorkerTest, RegistersAgainIfTheRelayRejectsTheAttach) {
     (void)accept_attached();  // closes the connection immediately
     const Leg leg = accept_attached();
     EXPECT_TRUE(materials_->take_reregistration("SG"));
-    EXPECT_FALSE(materials_->take_reregistration("SG"));
-
-    const Instant now = base::monotonic_now();
-    materials_->on_connection_rejected("SG", now + 19s);
-    EXPECT_FALSE(materials_->take_reregistration("SG")) << "must not register again within 20 seconds";
-    materials_->on_connection_rejected("SG", now + 20s);
-    EXPECT_TRUE(materials_->take_reregistration("SG"));
-    materials_->on_connection_accepted("SG");
-    materials_->on_connection_rejected("SG", now + 25s);
-    EXPECT_TRUE(materials_->take_reregistration("SG")) << "the relay was restarted";
 }
 
 TEST_F(AttachWorkerTest, SendsTheRelayMissingAdmissionMaterial) {
