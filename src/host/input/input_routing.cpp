@@ -26,11 +26,11 @@ bool is_sequenced(const InputEventPacket& event) {
 
 }  // namespace
 
-StreamStep InputRouting::route(SessionLink& link, protocol::Frame& frame, Instant now) {
+StreamStep InputRouting::route(protocol::Frame& frame, Instant now) {
     trace_input("received input-channel frame payload={} packet_seq={} bytes={}",
                 enumerator_name(frame.payload_type), frame.seq, frame.payload.size());
     if (frame.payload_type != PayloadType::InputEvent) return {};
-    if (!link.open(frame, "    [stream-input] ignoring undecryptable InputEvent")) return {};
+    if (!link_.open(frame, "    [stream-input] ignoring undecryptable InputEvent")) return {};
     if (injection_->is_overloaded()) return {};  // not acknowledged, so the controller sends it again
     auto event = InputEventPacket::decode(frame.payload);
     if (!event) {
@@ -46,7 +46,7 @@ StreamStep InputRouting::route(SessionLink& link, protocol::Frame& frame, Instan
     some_lost_ |= due.some_lost;
     for (InputEventPacket& next : due.events) injection_->inject({std::move(next), true});
     // The event was probably repeated, because the acknowledgement was lost.
-    if (due.events.empty()) TRY_DO(acknowledge(link));
+    if (due.events.empty()) TRY_DO(acknowledge());
     return {};
 }
 
@@ -60,12 +60,14 @@ void InputRouting::inject_unsequenced(const InputEventPacket& event, std::uint64
     injection_->inject({event, false});
 }
 
-Outcome<std::string> InputRouting::acknowledge_new_events(SessionLink& link) {
-    return injection_->progress().last_id == acknowledged_ ? Outcome<std::string>() : acknowledge(link);
+StreamStep InputRouting::housekeeping(Instant now) {
+    if (injection_->progress().last_id != acknowledged_) TRY_DO(acknowledge());
+    release_if_silent(now - link_.last_authenticated);
+    return {};
 }
 
 /// Acknowledges all events from the first one on, so that it doesn't matter if an acknowledgement gets lost.
-Outcome<std::string> InputRouting::acknowledge(SessionLink& link) {
+Outcome<std::string> InputRouting::acknowledge() {
     const InjectionThread::Progress progress = injection_->progress();
     if (progress.last_id == 0) return {};
     acknowledged_ = progress.last_id;
@@ -78,7 +80,7 @@ Outcome<std::string> InputRouting::acknowledge(SessionLink& link) {
     frame.stream_id = protocol::Frame::kInputStream;
     frame.payload_type = PayloadType::InputAck;
     frame.payload = ack.encode().value();
-    return link.send_frame(frame, "input ack");
+    return link_.send_frame(frame, "input ack");
 }
 
 void InputRouting::release_if_silent(Duration silence) {
@@ -90,9 +92,9 @@ void InputRouting::release_if_silent(Duration silence) {
     }
 }
 
-void InputRouting::restart() {
+void InputRouting::restart(Instant) {
     injection_.reset();  // releases all keys before the new thread starts
-    injection_ = std::make_unique<InjectionThread>(backend_, waker_);
+    injection_ = std::make_unique<InjectionThread>(backend_, link_.waker);
     sequencer_ = {};
     some_lost_ = false;
     acknowledged_ = 0;

@@ -5,27 +5,24 @@
 #include "host/desktop/platform_backend.h"
 #include "host/input/injection_thread.h"
 #include "host/input/input_sequencer.h"
-#include "host/link/session_end.h"
 #include "host/link/session_link.h"
+#include "host/link/session_part.h"
 
 namespace quillomar::host {
 
 /// Injects the controller's input events into the desktop, each once and in order, and acknowledges them.
-class InputRouting {
+class InputRouting : public SessionPart {
  public:
-    /// `waker` wakes the session when there is something to acknowledge. The destructor releases all keys and
-    /// buttons, so that the next session can start immediately.
-    InputRouting(PlatformBackend& backend, std::shared_ptr<const base::Waker> waker)
-        : backend_(backend),
-          waker_(std::move(waker)),
-          injection_(std::make_unique<InjectionThread>(backend_, waker_)) {}
+    /// The destructor releases all keys and buttons, so that the next session can start immediately.
+    InputRouting(SessionLink& link, PlatformBackend& backend)
+        : link_(link),
+          backend_(backend),
+          injection_(std::make_unique<InjectionThread>(backend, link.waker)) {}
 
     /// Handles an encrypted frame of the input channel. Drops it if it can't be decrypted. A decrypted frame
     /// with an invalid event ends the session.
-    StreamStep route(SessionLink& link, protocol::Frame& frame, Instant now);
+    StreamStep route(protocol::Frame& frame, Instant now);
 
-    /// Acknowledges the events that have been injected since the last call.
-    Outcome<std::string> acknowledge_new_events(SessionLink& link);
     /// Returns true if all received events have been injected.
     bool idle() const { return injection_->idle(); }
 
@@ -33,21 +30,20 @@ class InputRouting {
     /// been injected.
     void finish() { injection_->finish(base::monotonic_now() + 1s); }
 
-    /// Call this regularly, with the time since the controller's last message. After a few seconds, releases
-    /// all keys and later all buttons, because the controller may have crashed while one was pressed. If the
-    /// user still holds a key after an interruption, its next repetition presses it again.
-    void release_if_silent(Duration silence);
-
-    /// Call this when the controller has connected again. It then numbers its events from 1, and all keys are
-    /// released.
-    void restart();
+    /// Acknowledges the events that have been injected since the last call. If the controller is silent for a
+    /// few seconds, releases all keys and later all buttons, because it may have crashed while one was
+    /// pressed. If the user still holds a key after an interruption, its next repetition presses it again.
+    StreamStep housekeeping(Instant now) override;
+    /// Releases all keys and buttons, and expects events that are numbered from 1 again.
+    void restart(Instant now) override;
 
  private:
     void inject_unsequenced(const protocol::InputEventPacket& event, std::uint64_t frame_seq);
-    Outcome<std::string> acknowledge(SessionLink& link);
+    Outcome<std::string> acknowledge();
+    void release_if_silent(Duration silence);
 
+    SessionLink& link_;
     PlatformBackend& backend_;
-    const std::shared_ptr<const base::Waker> waker_;
     std::unique_ptr<InjectionThread> injection_;
     InputSequencer sequencer_;
     bool some_lost_ = false;  ///< at least one sequenced event never arrived

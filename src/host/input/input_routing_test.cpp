@@ -40,9 +40,9 @@ class InputRoutingTest : public ::testing::Test {
         return session.from_controller(PayloadType::InputEvent, event.encode().value(), Channel::Input);
     }
     void route(Frame frame) {
-        EXPECT_TRUE(routing.route(session.link, frame, now));
+        EXPECT_TRUE(routing.route(frame, now));
         while (!routing.idle()) std::this_thread::yield();
-        EXPECT_TRUE(routing.acknowledge_new_events(session.link));
+        EXPECT_TRUE(routing.housekeeping(now));
     }
     void route(const InputEventPacket& event) { route(frame_of(event)); }
 
@@ -61,7 +61,7 @@ class InputRoutingTest : public ::testing::Test {
     Instant now = base::monotonic_now();
     testing::MemorySession session;
     Desktop desktop;
-    InputRouting routing{desktop, session.link.waker};
+    InputRouting routing{session.link, desktop};
 };
 
 TEST_F(InputRoutingTest, EventsReachTheDesktopUnchanged) {
@@ -124,21 +124,21 @@ TEST_F(InputRoutingTest, AcknowledgementsCoverAppliedEvents) {
 TEST_F(InputRoutingTest, LongTextDoesntBlockTheSession) {
     const auto type = [&](std::uint64_t id) {
         Frame frame = frame_of({.event_id = id, .body = KeyboardPayload{.hid_usage = 4}});
-        EXPECT_TRUE(routing.route(session.link, frame, now));
+        EXPECT_TRUE(routing.route(frame, now));
     };
     {
         std::lock_guard slow(desktop.typing);
         for (std::uint64_t id = 1; id <= 2200; ++id) type(id);
-        EXPECT_TRUE(routing.acknowledge_new_events(session.link));
+        EXPECT_TRUE(routing.housekeeping(now));
         EXPECT_EQ(ack(), std::nullopt) << "no event has been applied yet";
     }
     while (!routing.idle()) std::this_thread::yield();
-    EXPECT_TRUE(routing.acknowledge_new_events(session.link));
+    EXPECT_TRUE(routing.housekeeping(now));
     const std::uint64_t taken = ack().value().last_event_id;
     EXPECT_LT(taken, 2200U) << "excess events are dropped, and the controller resends them";
     for (std::uint64_t id = taken + 1; id <= 2200; ++id) type(id);
     while (!routing.idle()) std::this_thread::yield();
-    EXPECT_TRUE(routing.acknowledge_new_events(session.link));
+    EXPECT_TRUE(routing.housekeeping(now));
     EXPECT_EQ(ack(), covers(2200));
     EXPECT_EQ(desktop.state().keys.size(), 2200U);
 }
@@ -148,7 +148,7 @@ TEST_F(InputRoutingTest, InputBeforeTheCloseMessageIsStillApplied) {
     std::unique_lock slow(desktop.typing);
     for (std::uint64_t id = 1; id <= kKeys; ++id) {
         Frame frame = frame_of({.event_id = id, .body = KeyboardPayload{.hid_usage = 4}});
-        EXPECT_TRUE(routing.route(session.link, frame, now));
+        EXPECT_TRUE(routing.route(frame, now));
     }
     const Instant start = base::monotonic_now();
     routing.finish();
@@ -182,24 +182,24 @@ TEST_F(InputRoutingTest, OnlyAuthenticatedInvalidEventsEndTheSession) {
     EXPECT_EQ(desktop.state().keys.size(), 1U);
 
     Frame senseless = session.from_controller(PayloadType::InputEvent, Bytes(10), Channel::Input);
-    const StreamStep step = routing.route(session.link, senseless, now);
+    const StreamStep step = routing.route(senseless, now);
     ASSERT_FALSE(step);
     EXPECT_EQ(step.error().text, "parse input: BufferTooSmall");
 }
 
 TEST_F(InputRoutingTest, HeldKeysAreReleasedBeforeHeldButtons) {
-    routing.release_if_silent(2s);
+    EXPECT_TRUE(routing.housekeeping(session.link.last_authenticated + 2s));
     EXPECT_FALSE(desktop.keys_released);
-    routing.release_if_silent(4s);
+    EXPECT_TRUE(routing.housekeeping(session.link.last_authenticated + 4s));
     EXPECT_TRUE(desktop.keys_released);
     EXPECT_FALSE(desktop.released) << "the user may be dragging something";
-    routing.release_if_silent(5s);
+    EXPECT_TRUE(routing.housekeeping(session.link.last_authenticated + 5s));
     EXPECT_TRUE(desktop.released);
 }
 
 TEST_F(InputRoutingTest, EventIdsRestartAtOneAfterReconnecting) {
     route({.event_id = 1, .body = KeyboardPayload{.hid_usage = 4}});
-    routing.restart();
+    routing.restart(now);
     EXPECT_TRUE(desktop.released);
     session.sent();
     route({.event_id = 1, .body = KeyboardPayload{.hid_usage = 5}});

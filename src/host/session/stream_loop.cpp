@@ -46,9 +46,9 @@ StreamLoop::StreamLoop(AdmittedSession& session, SessionVideo& video, std::uniqu
       audio_(std::move(audio)),
       files_(std::move(files)),
       native_resolution_(link_, video_, options_, context.display_modes),
-      input_(*video.source.backend, link_.waker),
+      input_(link_, *video.source.backend),
       clipboard_(link_, session.abilities, open_clipboard(context), base::monotonic_now()),
-      parts_{&clipboard_, &native_resolution_, &options_, &step_, files_.get()},
+      parts_{&input_, &clipboard_, &native_resolution_, &options_, &step_, files_.get()},
       replacement_(session, context) {
     if (audio_) parts_.push_back(audio_.get());
     link_.listener.inbox()->set_waker(link_.waker);
@@ -97,8 +97,6 @@ StreamStep StreamLoop::cycle() {
     now = base::monotonic_now();
     statistics_.stages.enter(LoopStage::Housekeeping, now);
     if (!more_waiting_) allow_files(now);
-    TRY_DO(input_.acknowledge_new_events(link_));
-    input_.release_if_silent(now - link_.last_authenticated);
     for (SessionPart* part : parts_) TRY_DO(part->housekeeping(base::monotonic_now()));
 
     statistics_.stages.enter(LoopStage::CaptureWait, base::monotonic_now());
@@ -210,7 +208,7 @@ StreamStep StreamLoop::dispatch(ReceivedFrame& received, Instant now) {
         return {};
     }
     if (frame.channel == Channel::Input && frame.stream_id == Frame::kInputStream)
-        return input_.route(link_, frame, now);
+        return input_.route(frame, now);
     return {};
 }
 
@@ -300,7 +298,6 @@ StreamStep StreamLoop::move_session(Replacement::NewConnection moved) {
     link_.last_authenticated = base::monotonic_now();
     authenticated_frames_ = 0;
     session_.abilities.reset();
-    input_.restart();
     for (SessionPart* part : parts_) part->restart(base::monotonic_now());
     fmt::print(stderr,
                "    [session] trusted replacement ClientHello accepted for active cid={:#018x}; switched "
