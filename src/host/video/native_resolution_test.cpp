@@ -116,6 +116,17 @@ TEST_F(NativeResolutionTest, RepeatedRequestIsAnsweredButNotAppliedAgain) {
     EXPECT_EQ(resolution->next_due(), Instant::max());
 }
 
+TEST_F(NativeResolutionTest, ReconnectedControllerGetsTheModesAndCanRequestTheSameOne) {
+    ask(320, 240, 5);
+    reported_resolutions();
+    resolution->restart(now);
+    EXPECT_EQ(reported_resolutions().current_width, 320);
+    desktop->modes->displays.change([](auto& displays) { displays[kDisplay].current = 0; });
+    now += 2s;
+    ask(320, 240, 5);
+    EXPECT_EQ(desktop->modes->current(kDisplay)->width, 320u) << "the controller may reuse its numbers";
+}
+
 TEST_F(NativeResolutionTest, RefusalReportsTheCurrentDisplayMode) {
     reported_resolutions();
     ask(1024, 768, 9);

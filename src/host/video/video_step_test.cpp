@@ -22,6 +22,26 @@ class VideoStepTest : public ::testing::Test {
         while (frames_sent() == 0) pass(1ms);
     }
 
+    /// Shows a new pointer, and blocks until its image has been sent.
+    void show_pointer() {
+        desktop->pointer =
+            std::make_shared<platform::PointerPicture>(platform::PointerPicture{1, 1, 0, 0, Bytes(4)});
+        EXPECT_TRUE(pointer_sent_after_a_change());
+    }
+    /// Returns true if the pointer's image is sent with the next captured frames.
+    bool pointer_sent_after_a_change() {
+        desktop->show(100);
+        for (int i = 0; i < 500; ++i) {
+            std::this_thread::sleep_for(1ms);  // the capture runs in real time
+            pass(Duration::zero());
+            if (pointer_images_sent() > 0) return true;
+        }
+        return false;
+    }
+    std::ptrdiff_t pointer_images_sent() {
+        return std::ranges::count(session.sent(), protocol::PayloadType::ControlCursorShapeChunk,
+                                  &protocol::Frame::payload_type);
+    }
     /// Returns the number of frames that were sent since the session started.
     std::uint64_t frames_sent() const { return video.pipeline.packer.next_frame_id() - 1; }
     void pass(Duration time) {
@@ -130,21 +150,24 @@ TEST_F(VideoStepTest, SendsANewPointerImmediately) {
 }
 
 TEST_F(VideoStepTest, RepeatsThePointerImageInCaseItWasLost) {
-    const auto pieces_sent = [&] {
-        return std::ranges::count(session.sent(), protocol::PayloadType::ControlCursorShapeChunk,
-                                  &protocol::Frame::payload_type);
-    };
-    desktop->pointer =
-        std::make_shared<platform::PointerPicture>(platform::PointerPicture{1, 1, 0, 0, Bytes(4)});
-    desktop->show(100);
-    for (int i = 0; i < 500 && pieces_sent() == 0; ++i) {
-        std::this_thread::sleep_for(1ms);  // the capture runs in real time
-        pass(Duration::zero());
-    }
+    show_pointer();
     for (int i = 0; i < 60; ++i) pass(100ms);
-    EXPECT_GE(pieces_sent(), 6);
+    EXPECT_GE(pointer_images_sent(), 6);
     for (int i = 0; i < 600; ++i) pass(100ms);
-    EXPECT_LE(pieces_sent(), 20) << "repeated only rarely";
+    EXPECT_LE(pointer_images_sent(), 20) << "repeated only rarely";
+}
+
+TEST_F(VideoStepTest, ReconnectedControllerGetsEverythingAgain) {
+    show_pointer();
+    const auto probe = video.qos.next_probe(now += 1s).value();
+    EXPECT_TRUE(video.qos.on_probe_reply(probe.reply_with_loss(0), now + 900ms));
+    EXPECT_FALSE(video.pipeline.encoder->keyframe_requested());
+
+    step.restart(now);
+    EXPECT_TRUE(video.pipeline.encoder->keyframe_requested());
+    EXPECT_TRUE(pointer_sent_after_a_change());
+    EXPECT_NE(video.qos.inputs_text(false).find("last_rtts_ms=[]"), std::string::npos)
+        << "the new network path may be faster";
 }
 
 TEST_F(VideoStepTest, KeyframeDoesntWaitForTheNextChange) {
