@@ -8,6 +8,7 @@
 #include "codec/size_fitting.h"
 #include "host/passwords/password_hash.h"
 #include "host/session/testing/loopback_session.h"
+#include "platform/testing/fake_clipboard.h"
 #include "protocol/control/control_close.h"
 #include "protocol/control/display_negotiation.h"
 #include "protocol/control/host_info.h"
@@ -680,22 +681,41 @@ class HummingDesktop : public testing::GreyDesktop {
     }
 };
 
-TEST_F(ControllerWorkerTest, AudioAndFilesContinueAfterAReconnect) {
+/// A clipboard to which another text is copied all the time.
+class BusyClipboard : public testing::FakeClipboard {
+    std::int64_t change_count() override {
+        const std::int64_t changes = FakeClipboard::change_count();
+        copy("text " + std::to_string(changes));
+        return changes;
+    }
+};
+
+TEST_F(ControllerWorkerTest, EverythingContinuesAfterAReconnect) {
     testing::ScopedEnvironment environment;
     environment.set("QUILLOMAR_AUDIO_STREAM", "1");
     daemon.desktop = std::make_shared<HummingDesktop>();
-    const auto get_audio_and_files = [](LoopbackController& from) {
+    daemon.start.open_clipboard = [] { return std::make_shared<BusyClipboard>(); };
+    const auto use_everything = [](LoopbackController& from) {
+        EXPECT_TRUE(from.sees(100));
         EXPECT_TRUE(from.receive(PayloadType::AudioOpus));
+
         const protocol::FileMessage open{PayloadType::FileOpen, {}, protocol::FileOpen().encode_body()};
         from.send(open.payload_type, open.encode().value(), protocol::Channel::File);
         EXPECT_TRUE(from.receive(PayloadType::FileOpenAck));
+
+        const protocol::InputEventPacket key{.event_id = 1, .body = protocol::KeyboardPayload{}};
+        from.send(PayloadType::InputEvent, key.encode().value(), protocol::Channel::Input);
+        EXPECT_TRUE(from.receive(PayloadType::InputAck));
+
+        from.send(PayloadType::ControlHostInfoRequest, protocol::HostInfoRequestBody{}.encode());
+        EXPECT_TRUE(from.receive(PayloadType::ClipboardText));
     };
     connect();
-    get_audio_and_files(controller);
+    use_everything(controller);
 
     LoopbackController moved(daemon);
     ASSERT_TRUE(moved.connect());
-    get_audio_and_files(moved);  // with the new keys
+    use_everything(moved);  // with the new keys
 }
 
 TEST_F(ControllerWorkerTest, UnauthenticatedFramesHaveNoEffect) {
