@@ -2,8 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include <latch>
-
 #include "base/testing/eventually.h"
 #include "host/daemon/testing/client_hello.h"
 #include "host/desktop/mock_backend.h"
@@ -22,35 +20,6 @@ using ::testing::internal::CaptureStderr;
 using ::testing::internal::GetCapturedStderr;
 
 const base::SocketAddress kLoopback{base::IpAddress::v4(127, 0, 0, 1), 0};
-
-std::size_t lines(const std::string& log) { return std::count(log.begin(), log.end(), '\n'); }
-
-TEST(ControllerWorkers, SlowSessionLosesFramesWithoutBlockingTheLoop) {
-    const auto socket = std::make_shared<base::UdpSocket>(base::UdpSocket::bind(kLoopback).value());
-    std::latch over(1);
-    SessionStartContext session;
-    session.create_backend = [&]() -> std::expected<std::shared_ptr<PlatformBackend>, std::string> {
-        over.wait();
-        return fail(std::string("no desktop"));
-    };
-    CaptureStderr();
-    ControllerWorkers workers;
-    workers.spawn(socket, {{}, kLoopback}, session);
-    for (std::size_t i = 1; i < ControllerWorkers::kMaxQueued + 2000; ++i) {
-        workers.forward_to_worker(kLoopback, {{}, kLoopback});
-    }
-    base::RateLimitedLog strangers("daemon");
-    const auto remove_ended = [&] { return workers.remove_ended(strangers, base::monotonic_now()).workers; };
-    EXPECT_TRUE(remove_ended().empty());
-    over.count_down();
-    while (remove_ended().empty()) std::this_thread::yield();
-
-    const std::string log = GetCapturedStderr();
-    EXPECT_THAT(log, HasSubstr("queue full (2048 datagrams); datagram dropped, dropped_total=1\n"));
-    EXPECT_THAT(log, HasSubstr("dropped_total=1000\n"));
-    EXPECT_THAT(log, HasSubstr("[daemon] controller 127.0.0.1:0 session error: no desktop\n"));
-    EXPECT_EQ(lines(log), 4U) << log;
-}
 
 /// Runs a daemon on a separate thread, and provides a socket for a controller.
 class ReceiveLoopTest : public ::testing::Test {

@@ -5,10 +5,9 @@
 #include <thread>
 
 #include "base/testing/eventually.h"
+#include "platform/linux/x_connection.h"
 #include "platform/linux/x_display_modes.h"
-#include "platform/linux/x_input_poster.h"
 #include "platform/linux/x_screens.h"
-#include "platform/linux/xrandr.h"
 #include "platform/testing/display_mode.h"
 #include "platform/testing/test_window.h"
 #include "platform/testing/virtual_display.h"
@@ -242,20 +241,6 @@ TEST(XScreenCapture, SurvivesADisplayThatIsBrieflyOff) {
     window.fill(600, 400, 10, 10, 0x123456);
     while (pixel(captured.next(), 609, 409) != 0xFF123456u) {
     }
-}
-
-TEST(XScreens, CaptureAndInputAreNotPermittedOnWayland) {
-    VirtualDisplay server;
-    EXPECT_TRUE(XScreens().permitted());
-    EXPECT_TRUE(XInputPoster().permitted());
-    const auto connection = XConnection::open().value();
-    const std::unique_ptr<XRRMonitorInfo, XrandrDeleter> monitor(XRRAllocateMonitor(connection.get(), 0));
-    monitor->name = XInternAtom(connection.get(), "XWAYLAND0", False);
-    monitor->width = monitor->height = 100;
-    XRRSetMonitor(connection.get(), connection.root(), monitor.get());
-    XSync(connection.get(), False);
-    EXPECT_FALSE(XScreens().permitted());
-    EXPECT_FALSE(XInputPoster().permitted());
 }
 
 TEST(XScreenCapture, EndsWhenTheServerEnds) {

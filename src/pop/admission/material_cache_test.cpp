@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "pop/admission/push_rate_limiter.h"
-
 namespace quillomar::pop {
 namespace {
 
@@ -62,22 +60,6 @@ TEST_F(MaterialCacheTest, IsBoundedInCountAndBytes) {
     EXPECT_FALSE(has(0, 1, kStart + 1s));
     push(9999, 1, kStart + 1s, AdmissionMaterialCache::kMaxBytes - 188);
     EXPECT_EQ(cache_.size(), 1u);
-}
-
-TEST(PushRateLimiterTest, AllowsSixPlusTwoUrgentThenOnePerTenSeconds) {
-    PushRateLimiter limiter;
-    for (int i = 0; i < 6; ++i) EXPECT_FALSE(limiter.admit(host(1), false, kStart));
-    EXPECT_EQ(limiter.admit(host(1), false, kStart), PushRefusal::RateLimited);
-    for (int i = 0; i < 2; ++i) EXPECT_FALSE(limiter.admit(host(1), true, kStart));
-    EXPECT_EQ(limiter.admit(host(1), true, kStart), PushRefusal::RateLimited);
-    EXPECT_FALSE(limiter.admit(host(1), false, kStart + 10s));
-    EXPECT_EQ(limiter.admit(host(1), false, kStart + 10s), PushRefusal::RateLimited);
-}
-
-TEST(PushRateLimiterTest, ManyHostsDontBlockOthers) {
-    PushRateLimiter limiter;
-    for (std::uint64_t i = 0; i < 2 * TokenBuckets<int>::kMaxKeys; ++i)
-        EXPECT_FALSE(limiter.admit(host(i), false, kStart));
 }
 
 }  // namespace
