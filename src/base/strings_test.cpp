@@ -22,7 +22,7 @@ TEST(Utf8, RejectsInvalidSequences) {
 TEST(Strings, SplitsAndTrimsAtUnicodeWhitespace) {
     EXPECT_THAT(split_whitespace("\t one  two\xC2\xA0three\xE3\x80\x80\n"),
                 ::testing::ElementsAre("one", "two", "three"));
-    EXPECT_THAT(split_whitespace(" \n"), testing::IsEmpty());
+    EXPECT_THAT(split_whitespace(" \n"), ::testing::IsEmpty());
     EXPECT_EQ(trim("\xE2\x80\x83 a b \n"), "a b");
     EXPECT_EQ(trim(" "), "");
 }

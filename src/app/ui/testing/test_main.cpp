@@ -6,7 +6,7 @@
 #include "base/testing/temporary_folder.h"
 
 int main(int count, char** arguments) {
-    testing::InitGoogleTest(&count, arguments);
+    ::testing::InitGoogleTest(&count, arguments);
     quillomar::testing::wait_for_last_threads_at_exit();
     const quillomar::testing::TemporaryFolder home;  // protects the settings of the user who runs the tests
     qputenv("HOME", home.path().c_str());
