@@ -1,3 +1,6 @@
+#include <nlohmann/json.hpp>
+
+#include "base/suspension.h"
 #include "fixture.h"
 #include "unknown_controller.h"
 
@@ -24,6 +27,28 @@ TEST_F(UnknownControllers, ConstantConnectionAttemptsDontBlockOthers) {
         EXPECT_EQ(controller.connect_result, "ok");
         controller.finish();
     }
+}
+
+TEST_F(UnknownControllers, CantKeepAGuestWithACodeOut) {
+    run_host({"auth-config", "set-mode", "one_time"});
+    std::atomic<int> hellos_sent = 0;
+    std::vector<base::Thread> attempts;
+    for (int i = 1; i <= 12; ++i) {
+        // Each occupies a place for a handshake, and never continues.
+        auto send_hellos = [&, from = "127.0.2." + std::to_string(i)](const std::stop_token& stop) {
+            UnknownController unknown_peer(host_id, address, from);
+            do {
+                if (const auto hello = unknown_peer.hello()) unknown_peer.send(*hello);
+                ++hellos_sent;
+            } while (base::sleep_including_suspend(300ms, stop));
+        };
+        attempts.push_back(base::Thread::start("connecting", std::move(send_hellos)).value());
+    }
+    while (hellos_sent < 24) std::this_thread::sleep_for(1ms);
+    const auto issued = nlohmann::json::parse(run_host({"auth-config", "issue-otc"}));
+    RemoteControl guest(host_id, address, "--code=" + issued.at("code").get<std::string>());
+    EXPECT_EQ(guest.connect_result, "ok");
+    guest.finish();
 }
 
 TEST_F(UnknownControllers, GuessingKeysDoesntFloodTheLog) {

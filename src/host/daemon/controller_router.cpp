@@ -14,8 +14,14 @@ using protocol::PayloadType;
 constexpr Duration kGuessedAliasLifetime = 15s;
 constexpr std::size_t kMaxAliases = 16;
 
+// An attacker with many addresses must not keep others out. Therefore, a new controller may replace a slow
+// handshake, but leaves each one enough time for a slow network. After a failure, the controller's address
+// has to leave some places to others.
 constexpr std::size_t kMaxSessions = 8;
-constexpr std::size_t kReservedForTrusted = 2;  // part of kMaxSessions
+constexpr std::size_t kMaxUntrusted = 6;
+constexpr std::size_t kMaxAfterFailure = 4;
+constexpr Duration kHandshakeTime = 2s;
+constexpr Duration kFailureLifetime = 30s;
 
 constexpr std::string_view kReplayed = "replayed ClientHello (nonce already used)";
 
@@ -66,8 +72,10 @@ IntakeOutcome ControllerRouter::route_frame(const protocol::Frame& frame, const 
     }
 
     auto outcome = route_client_hello(*hello, source, now);
-    const bool to_session = std::holds_alternative<intake::Route>(outcome);  // the session records the nonce
-    if (!to_session && !gate_->record_hello_nonce(hello->candidate_nonce, now)) {
+    // If the hello is forwarded, the session records the nonce. If it is dropped, the controller repeats it.
+    const bool is_answered =
+        std::holds_alternative<intake::Spawn>(outcome) || std::holds_alternative<intake::Refuse>(outcome);
+    if (is_answered && !gate_->record_hello_nonce(hello->candidate_nonce, now)) {
         return intake::Drop{kReplayed};
     }
     return outcome;
@@ -91,10 +99,21 @@ IntakeOutcome ControllerRouter::route_client_hello(const ClientHelloV3& hello,
     if (!may_claim_host(hello, trusted, now)) {
         return refuse("host busy: another controller holds this host (N-05)");
     }
-    if (!trusted && has_session_from(source.ip)) return refuse("source-ip pending worker cap reached");
-    const std::size_t max_sessions = trusted ? kMaxSessions : kMaxSessions - kReservedForTrusted;
-    if (sessions_.size() >= max_sessions) return refuse("controller worker cap reached");
-    return intake::Spawn{hello.candidate_nonce};
+    intake::Spawn spawn{hello.candidate_nonce, trusted};
+    if (!trusted && has_session_from(source.ip)) {
+        spawn.replaced = find_slow_handshake(source.ip, now);
+        if (!spawn.replaced) return intake::Drop{"source-ip pending worker cap reached"};
+        return spawn;
+    }
+    const bool has_failed = !trusted && has_failed_recently(source.ip, now);
+    const std::size_t max_sessions = trusted ? kMaxSessions : has_failed ? kMaxAfterFailure : kMaxUntrusted;
+    const auto running = std::ranges::count_if(
+        sessions_, [](const auto& entry) { return entry.second.phase != SessionPhase::Ending; });
+    if (static_cast<std::size_t>(running) < max_sessions) return spawn;
+    if (!has_failed) spawn.replaced = find_slow_handshake(std::nullopt, now);
+    if (spawn.replaced) return spawn;
+    constexpr std::string_view kFull = "controller worker cap reached";
+    return trusted ? IntakeOutcome(refuse(kFull)) : intake::Drop{kFull};
 }
 
 /// Returns the worker address of the session whose controller signed this hello, to reconnect from another
@@ -156,20 +175,51 @@ bool ControllerRouter::has_session_from(const base::IpAddress& ip) const {
     });
 }
 
+bool ControllerRouter::has_failed_recently(const base::IpAddress& ip, Instant now) const {
+    const auto failure = failures_.find(ip.subscriber());
+    return failure != failures_.end() && now - failure->second < kFailureLifetime;
+}
+
+/// Returns the worker address of the oldest handshake that has had enough time, or std::nullopt if there is
+/// none. Considers only handshakes from `ip` if it is set. Trusted controllers always finish theirs.
+std::optional<base::SocketAddress> ControllerRouter::find_slow_handshake(
+    const std::optional<base::IpAddress>& ip, Instant now) const {
+    std::optional<base::SocketAddress> slowest;
+    Instant started = now - kHandshakeTime;
+    for (const auto& [worker, session] : sessions_) {
+        if (session.phase != SessionPhase::Pending || session.trusted || session.started > started) continue;
+        if (ip && worker.ip.subscriber() != ip->subscriber()) continue;
+        slowest = worker;
+        started = session.started;
+    }
+    return slowest;
+}
+
 void ControllerRouter::drop_old_aliases(Instant now) {
     std::erase_if(aliases_, [&](const auto& entry) {
         return !entry.second.confirmed && now - entry.second.created > kGuessedAliasLifetime;
     });
 }
 
-void ControllerRouter::register_session(const base::SocketAddress& source,
-                                        const protocol::CandidateNonce& hello_nonce) {
+void ControllerRouter::register_session(const base::SocketAddress& source, const intake::Spawn& spawn,
+                                        Instant now) {
+    if (spawn.replaced) apply(worker_event::Ending{*spawn.replaced}, now);
     aliases_.erase(source);
-    sessions_.insert_or_assign(source, RoutedSession{.hello_nonce = hello_nonce, .identity = {}});
+    sessions_.insert_or_assign(
+        source,
+        RoutedSession{
+            .hello_nonce = spawn.hello_nonce, .trusted = spawn.trusted, .started = now, .identity = {}});
 }
 
-void ControllerRouter::forget_session(const base::SocketAddress& worker) {
-    sessions_.erase(worker);
+void ControllerRouter::forget_session(const base::SocketAddress& worker, Instant now) {
+    const auto session = sessions_.find(worker);
+    if (session == sessions_.end()) return;
+    if (session->second.identity.kind == Kind::Unknown) {
+        std::erase_if(failures_,
+                      [&](const auto& failure) { return now - failure.second >= kFailureLifetime; });
+        failures_.insert_or_assign(worker.ip.subscriber(), now);
+    }
+    sessions_.erase(session);
     std::erase_if(aliases_, [&](const auto& entry) { return entry.second.worker == worker; });
 }
 

@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -44,6 +45,8 @@ struct Refuse {
 /// Start a session for the sender.
 struct Spawn {
     protocol::CandidateNonce hello_nonce;
+    bool trusted;  ///< true if the ClientHello is signed with a trusted key
+    std::optional<base::SocketAddress> replaced = {};  ///< a slow handshake that must end first
 };
 
 }  // namespace intake
@@ -65,8 +68,8 @@ class ControllerRouter {
     IntakeOutcome route_frame(const protocol::Frame& frame, const base::SocketAddress& source, Instant now);
 
     /// Call register_session() before a session starts, and forget_session() after it has ended.
-    void register_session(const base::SocketAddress& source, const protocol::CandidateNonce& hello_nonce);
-    void forget_session(const base::SocketAddress& worker);
+    void register_session(const base::SocketAddress& source, const intake::Spawn& spawn, Instant now);
+    void forget_session(const base::SocketAddress& worker, Instant now);
     void handle_worker_event(const WorkerEvent& event, Instant now);
 
  private:
@@ -74,6 +77,8 @@ class ControllerRouter {
 
     struct RoutedSession {
         protocol::CandidateNonce hello_nonce;
+        bool trusted;
+        Instant started;
         SessionPhase phase = SessionPhase::Pending;
         AdmissionIdentity identity;
     };
@@ -95,6 +100,9 @@ class ControllerRouter {
     bool may_claim_host(const protocol::ClientHelloV3& hello, bool trusted, Instant now) const;
     bool is_second_path(const protocol::ClientHelloV3& hello) const;
     bool has_session_from(const base::IpAddress& ip) const;
+    bool has_failed_recently(const base::IpAddress& ip, Instant now) const;
+    std::optional<base::SocketAddress> find_slow_handshake(const std::optional<base::IpAddress>& ip,
+                                                           Instant now) const;
     void drop_old_aliases(Instant now);
     bool holds_host(AdmissionId admission, Instant now) const;
     void apply(const worker_event::Streaming& event, Instant now);
@@ -109,6 +117,8 @@ class ControllerRouter {
 
     std::unordered_map<base::SocketAddress, RoutedSession> sessions_;
     std::unordered_map<base::SocketAddress, ReconnectAlias> aliases_;
+    /// Times of the last failed handshakes, by address.
+    std::unordered_map<base::IpAddress, Instant> failures_;
     /// Limits the handshakes of untrusted controllers.
     base::PerKeyRateLimiter<base::IpAddress> handshake_limiter_{16};
 };

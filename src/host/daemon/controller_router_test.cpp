@@ -28,7 +28,9 @@ std::string text(const IntakeOutcome& outcome) {
         std::string operator()(const intake::Refuse& refuse) const {
             return (refuse.notice ? "refuse: " : "refuse in silence: ") + std::string(refuse.reason);
         }
-        std::string operator()(const intake::Spawn&) const { return "spawn"; }
+        std::string operator()(const intake::Spawn& spawn) const {
+            return spawn.replaced ? "spawn instead of " + spawn.replaced->text() : "spawn";
+        }
     };
     return std::visit(Text(), outcome);
 }
@@ -65,7 +67,7 @@ class ControllerRouterTest : public ::testing::Test {
     std::string take(const Frame& frame, const base::SocketAddress& source) {
         const auto outcome = router->route_frame(frame, source, now);
         if (const auto* spawn = std::get_if<intake::Spawn>(&outcome)) {
-            router->register_session(source, spawn->hello_nonce);
+            router->register_session(source, *spawn, now);
         }
         return text(outcome);
     }
@@ -90,6 +92,7 @@ class ControllerRouterTest : public ::testing::Test {
 
 constexpr auto kStray = "drop: stray frame from an unknown source";
 constexpr auto kBusy = "refuse: host busy: another controller holds this host (N-05)";
+constexpr auto kFull = "drop: controller worker cap reached";
 
 TEST_F(ControllerRouterTest, StartsASessionOnceTheControllersAddressIsVerified) {
     const Frame first = hello(unknown_peer, address(1));
@@ -98,7 +101,7 @@ TEST_F(ControllerRouterTest, StartsASessionOnceTheControllersAddressIsVerified) 
     EXPECT_EQ(take(first, address(2)), "drop: duplicate ClientHello while a handshake is in progress");
     EXPECT_EQ(send(address(2)), kStray);
 
-    router->forget_session(address(1));
+    router->forget_session(address(1), now);
     EXPECT_EQ(send(address(1)), kStray);
     EXPECT_EQ(take(first, address(1)), "drop: replayed ClientHello (nonce already used)");
 }
@@ -174,7 +177,7 @@ TEST_F(ControllerRouterTest, FollowsAControllerToAnotherAddress) {
     confirm(admitted, address(4));
     EXPECT_EQ(send(address(3)), kStray);
     EXPECT_EQ(send(address(4)), "route 192.0.2.1:5000");
-    router->forget_session(address(1));
+    router->forget_session(address(1), now);
     EXPECT_EQ(send(address(4)), kStray);
 }
 
@@ -199,7 +202,7 @@ TEST_F(ControllerRouterTest, ReconnectsOnlyTheNewestSessionOfAController) {
     stream(address(2), AdmissionIdentity::controller(owner.key));
     EXPECT_EQ(knock(owner, address(3)), "reconnect 192.0.2.2:5000");
 
-    router->forget_session(address(2));
+    router->forget_session(address(2), now);
     router->handle_worker_event(
         worker_event::Streaming{first, address(1), kConnection, AdmissionIdentity::controller(owner.key)},
         now);
@@ -219,22 +222,48 @@ TEST_F(ControllerRouterTest, ControllerCanConnectAgainWhileItsSessionEnds) {
 
 TEST_F(ControllerRouterTest, ReservesWorkersForTrustedControllers) {
     for (int i = 1; i <= 6; ++i) ASSERT_EQ(knock(unknown_peer, address(i)), "spawn");
-    EXPECT_EQ(knock(unknown_peer, address(1, 5001)), "refuse: source-ip pending worker cap reached");
-    EXPECT_EQ(knock(unknown_peer, address(7)), "refuse: controller worker cap reached");
+    EXPECT_EQ(knock(unknown_peer, address(7)), kFull);
     EXPECT_EQ(knock(owner, address(1, 5001)), "spawn");
     EXPECT_EQ(knock(owner, address(1, 5002)), "spawn");
     EXPECT_EQ(knock(owner, address(1, 5003)), "refuse: controller worker cap reached");
 }
 
+TEST_F(ControllerRouterTest, UnknownControllersCantKeepOthersOut) {
+    for (int i = 1; i <= 6; ++i, now += 100ms) ASSERT_EQ(knock(unknown_peer, address(i)), "spawn");
+    const Frame guest = hello(unknown_peer, address(7));
+    EXPECT_EQ(take(guest, address(7)), kFull);
+    now += 1400ms;
+    EXPECT_EQ(take(guest, address(7)), "spawn instead of 192.0.2.1:5000")
+        << "repeated until there is a place";
+    EXPECT_EQ(knock(unknown_peer, address(8)), kFull) << "the others have more time";
+
+    router->forget_session(address(1), now);
+    now += 5s;
+    EXPECT_EQ(knock(unknown_peer, address(1)), kFull) << "it has just failed";
+    EXPECT_EQ(knock(unknown_peer, address(8)), "spawn instead of 192.0.2.2:5000");
+    for (int i = 2; i <= 3; ++i) router->forget_session(address(i), now);
+    EXPECT_EQ(knock(unknown_peer, address(1)), kFull) << "a place remains free for others";
+    EXPECT_EQ(knock(unknown_peer, address(9)), "spawn");
+}
+
+TEST_F(ControllerRouterTest, AdmitsOneUnknownControllerPerAddress) {
+    constexpr auto kSecond = "drop: source-ip pending worker cap reached";
+    ASSERT_EQ(knock(unknown_peer, address(1)), "spawn");
+    EXPECT_EQ(knock(unknown_peer, address(1, 5001)), kSecond);
+    now += 2s;
+    EXPECT_EQ(knock(unknown_peer, address(1, 5001)), "spawn instead of 192.0.2.1:5000");
+    EXPECT_EQ(knock(unknown_peer, address(1, 5002)), kSecond);
+}
+
 TEST_F(ControllerRouterTest, LimitsUnknownSourcesToSixteenRoutesPerSecond) {
     ASSERT_EQ(knock(unknown_peer, address(1)), "spawn");
     for (std::uint16_t port = 1; port < 16; ++port) {
-        ASSERT_EQ(knock(unknown_peer, address(1, port)), "refuse: source-ip pending worker cap reached");
+        ASSERT_EQ(knock(unknown_peer, address(1, port)), "drop: source-ip pending worker cap reached");
     }
     EXPECT_EQ(knock(unknown_peer, address(1, 99)), "drop: cid/source-ip route budget exhausted");
     EXPECT_EQ(knock(owner, address(1, 99)), "spawn");
     now += 1s;
-    EXPECT_EQ(knock(unknown_peer, address(1, 98)), "refuse: source-ip pending worker cap reached");
+    EXPECT_EQ(knock(unknown_peer, address(1, 98)), "drop: source-ip pending worker cap reached");
 }
 
 TEST_F(ControllerRouterTest, RefusesAllControllersInDiagnosticMode) {

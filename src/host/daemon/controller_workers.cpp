@@ -58,6 +58,11 @@ ControllerWorkers::Ended ControllerWorkers::remove_ended(base::RateLimitedLog& u
     return ended;
 }
 
+void ControllerWorkers::close(const base::SocketAddress& worker) {
+    const auto running = workers_.find(worker);
+    if (running != workers_.end()) running->second.inbox->close();
+}
+
 void ControllerWorkers::close() {
     for (auto& [address, running] : workers_) running.inbox->close();
 }

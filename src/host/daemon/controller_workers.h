@@ -36,6 +36,8 @@ class ControllerWorkers {
     /// Removes the sessions that have ended, and logs their results.
     Ended remove_ended(base::RateLimitedLog& unauthenticated_log, Instant now);
 
+    /// Requests this session to end. Doesn't block.
+    void close(const base::SocketAddress& worker);
     /// Requests all sessions to end. Doesn't block.
     void close();
     bool empty() const { return workers_.empty(); }

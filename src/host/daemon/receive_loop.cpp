@@ -61,7 +61,7 @@ std::vector<ReceivedFrame> ReceiveLoop::process_session_events(Instant now) {
         const auto* ending = std::get_if<worker_event::Ending>(&*event);
         if (ending) std::ranges::move(workers_.take_unread(ending->worker), std::back_inserter(unread));
     }
-    for (const auto& worker : ended) router_.forget_session(worker);
+    for (const auto& worker : ended) router_.forget_session(worker, now);
     std::erase_if(unread, [](const ReceivedFrame& received) {
         return received.frame.payload_type != PayloadType::HsClientHello;
     });
@@ -121,8 +121,9 @@ void ReceiveLoop::carry_out(const intake::Refuse& refuse, ReceivedFrame& receive
 }
 
 /// Logs nothing. The session does so once its controller is admitted or refused.
-void ReceiveLoop::carry_out(const intake::Spawn& spawn, ReceivedFrame& received, Instant) {
-    router_.register_session(received.source, spawn.hello_nonce);
+void ReceiveLoop::carry_out(const intake::Spawn& spawn, ReceivedFrame& received, Instant now) {
+    if (spawn.replaced) workers_.close(*spawn.replaced);
+    router_.register_session(received.source, spawn, now);
     workers_.spawn(listener_.udp_socket(), std::move(received), session_);
 }
 

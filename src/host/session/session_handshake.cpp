@@ -165,10 +165,15 @@ std::expected<HandshakeEnd, std::string> receive_password(AdmittedSession sessio
         new_hello = received.frame;
         return true;
     };
+    const auto commit = [&] {
+        // If the daemon has ended this session in the meantime, the controller's one-time code remains valid.
+        const auto& inbox = plain.listener.inbox();
+        return !(inbox && inbox->closed()) && commit_admission(context, session.ticket);
+    };
     const auto admitted = handle_auth_password(
         {.link = session.link,
          .throttle = *context.passwords,
-         .commit_admission = [&] { return commit_admission(context, session.ticket); },
+         .commit_admission = commit,
          .audit = [&](const AuthOutcome& outcome) { report_refusal(session, controller_key, outcome); },
          .handshake_frame = handle_plain_frame},
         auth);
