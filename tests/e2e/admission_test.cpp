@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include <fstream>
 #include <nlohmann/json.hpp>
 
 #include "fixture.h"
@@ -52,6 +53,11 @@ TEST_F(AdmissionTest, OneTimeCodeWorksOnce) {
     const std::string code = "--code=" + issued.at("code").get<std::string>();
     EXPECT_EQ(connect_result(code), "ok");
     EXPECT_THAT(connect_result(code), HasSubstr("authorization password denied"));
+
+    std::ofstream(home_ / ".quillomar/one_time_codes.json") << "damaged";
+    const Instant start = base::monotonic_now();
+    EXPECT_THAT(connect_result(code), HasSubstr("authorization password denied"));
+    EXPECT_LT(base::monotonic_now() - start, 10s) << "the guest doesn't wait for an answer";
 }
 
 TEST_F(AdmissionTest, SessionLeaksNoThreadsOrDescriptors) {

@@ -80,11 +80,11 @@ constexpr std::uint64_t kDefaultTtlSecs = 600;
 constexpr std::uint64_t kMinTtlSecs = 30;
 
 std::uint64_t count_active_codes() {
-    auto path = one_time_codes_path();
-    auto codes = path ? load_one_time_codes(*path) : fail(path.error());
-    if (!codes) return 0;
-    remove_expired(*codes, base::unix_time_ms());
-    return codes->size();
+    const auto path = one_time_codes_path();
+    if (!path) return 0;
+    OneTimeCodes codes = load_one_time_codes(*path).value_or(OneTimeCodes());
+    remove_expired(codes, base::unix_time_ms());
+    return codes.size();
 }
 
 Reply show() {
@@ -172,8 +172,11 @@ Reply issue_one_time_code(Arguments arguments) {
     HostAuthMode mode = read_host_auth_file(config_path).mode;
     if (mode != HostAuthMode::OneTime) return fail(localize(kOtherMode, base::json_text_of(mode)));
     TRY(auto codes_lock, lock_state_file(codes_path));
+    const auto stored = load_one_time_codes(codes_path);
     // If the file is damaged, its codes are already lost, and the new one replaces them.
-    OneTimeCodes codes = load_one_time_codes(codes_path).value_or(OneTimeCodes());
+    if (!stored && stored.error().kind() != base::IoErrorKind::InvalidData)
+        return fail(stored.error().message());
+    OneTimeCodes codes = stored.value_or(OneTimeCodes());
     remove_expired(codes, now_ms);
 
     std::array<std::uint8_t, 16> random;

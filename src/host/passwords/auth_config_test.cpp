@@ -113,6 +113,17 @@ TEST_F(AuthConfig, IssuesACodeIfTheOldOnesAreDamaged) {
     EXPECT_TRUE(take_matching(codes, bytes_of(issued.at("code").get<std::string>())));
 }
 
+TEST_F(AuthConfig, KeepsTheOldCodesIfTheyCantBeReadAtTheMoment) {
+    run({"set-mode", "one_time"});
+    run({"issue-otc"});
+    const fs::path codes = one_time_codes_path().value(), hidden = state.file("hidden");
+    fs::rename(codes, hidden);
+    fs::create_symlink(codes, codes);
+    EXPECT_THAT(run({"issue-otc"}), ::testing::StartsWith("Cannot read " + codes.string()));
+    fs::rename(hidden, codes);
+    EXPECT_EQ(Json::parse(run({}))["one_time_active"], 1);
+}
+
 TEST_F(AuthConfig, ReportsInvalidArguments) {
     EXPECT_EQ(run({"Show"}), "auth-config has no subcommand Show (show|set-mode|issue-otc)");
     EXPECT_EQ(run({"set-mode"}), "usage: auth-config set-mode <account_trust|permanent_password|one_time>");

@@ -19,12 +19,19 @@ std::expected<std::filesystem::path, std::string> one_time_codes_path() {
     return state_path("QUILLOMAR_HOST_OTC_PATH", "one_time_codes.json");
 }
 
-std::expected<OneTimeCodes, std::string> load_one_time_codes(const std::filesystem::path& path) {
-    auto text = base::read_text_file(path, kMaxStateFileLen);
-    if (!text && text.error().kind() == base::IoErrorKind::NotFound) return OneTimeCodes();
-    if (!text) return fail(platform::localize(kNotRead, path.string(), text.error().message()));
+std::expected<OneTimeCodes, base::IoError> load_one_time_codes(const std::filesystem::path& path) {
+    const auto text = base::read_text_file(path, kMaxStateFileLen);
+    if (!text) {
+        const base::IoErrorKind kind = text.error().kind();
+        if (kind == base::IoErrorKind::NotFound) return OneTimeCodes();
+        return fail(
+            base::IoError::custom(kind, platform::localize(kNotRead, path.string(), text.error().message())));
+    }
     auto store = base::read_json<OneTimeStoreFile>(*text);
-    if (!store) return fail(platform::localize(kBroken, store.error()));
+    if (!store) {
+        return fail(base::IoError::custom(base::IoErrorKind::InvalidData,
+                                          platform::localize(kBroken, base::printable(store.error()))));
+    }
     return std::move(store->codes);
 }
 

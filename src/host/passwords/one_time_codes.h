@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/bytes.h"
+#include "base/io_error.h"
 #include "base/json_record.h"
 #include "base/result.h"
 
@@ -31,7 +32,8 @@ struct OneTimeStoreFile {
 using OneTimeCodes = std::vector<OneTimeEntryRecord>;
 
 std::expected<std::filesystem::path, std::string> one_time_codes_path();
-std::expected<OneTimeCodes, std::string> load_one_time_codes(const std::filesystem::path& path);
+/// Returns no codes if the file doesn't exist, and the error InvalidData if it is damaged.
+std::expected<OneTimeCodes, base::IoError> load_one_time_codes(const std::filesystem::path& path);
 Outcome<std::string> save_one_time_codes(const std::filesystem::path& path, const OneTimeCodes& codes);
 
 /// Removes expired codes, and codes that expire too late because the clock was ahead when they were issued.

@@ -92,7 +92,9 @@ std::expected<Judgement, std::string> consume_one_time_code(const PasswordExchan
     // The file's lock times out, so wrong codes queue here instead.
     const std::unique_lock turn = exchange.throttle.await_turn();
     TRY(base::FileLock lock, lock_state_file(path));
-    TRY(OneTimeCodes codes, load_one_time_codes(path));
+    auto loaded = load_one_time_codes(path);
+    if (!loaded) return fail(loaded.error().message());
+    OneTimeCodes codes = *std::move(loaded);
     const std::size_t stored = codes.size();
     const bool is_code = submission.flags == kOneTimeCode;
     if (is_code) remove_expired(codes, base::unix_time_ms());
@@ -145,13 +147,17 @@ Outcome<std::string> send_result(SessionLink& link, const AuthPasswordResult& re
 
 Outcome<std::string> handle_auth_password(const PasswordExchange& exchange, const EffectiveHostAuth& config) {
     TRY(AuthPasswordSubmit submission, receive_submission(exchange));
-    TRY(Judgement judgement, judge(exchange, config, submission));
-    if (is_accepted(judgement.outcome) && !judgement.committed)
+    const auto judgement = judge(exchange, config, submission);
+    if (!judgement) {  // the controller would otherwise wait until it times out
+        (void)send_result(exchange.link, {AuthPasswordResult::Code::Denied});
+        return fail(judgement.error());
+    }
+    if (is_accepted(judgement->outcome) && !judgement->committed)
         return fail(std::string("password-channel admission superseded before commit"));
 
-    const AuthPasswordResult result = std::visit(ResultOf{}, judgement.outcome);
+    const AuthPasswordResult result = std::visit(ResultOf{}, judgement->outcome);
     TRY_DO(send_result(exchange.link, result));
-    if (exchange.audit) exchange.audit(judgement.outcome);
+    if (exchange.audit) exchange.audit(judgement->outcome);
     switch (result.code) {
         case AuthPasswordResult::Code::Accepted: return {};
         case AuthPasswordResult::Code::Denied: return fail(std::string("authorization password denied"));

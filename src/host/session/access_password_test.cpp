@@ -1,5 +1,7 @@
 #include "host/session/access_password.h"
 
+#include <gmock/gmock.h>
+
 #include "base/clock.h"
 #include "base/testing/loopback.h"
 #include "base/testing/scoped_full_disk.h"
@@ -146,6 +148,13 @@ TEST_F(AccessPassword, OneTimeCodeAdmitsOnce) {
     EXPECT_EQ(submit("first", 1), "admitted");
     EXPECT_EQ(load_one_time_codes(path)->size(), 0U);
     EXPECT_FALSE(std::filesystem::exists(state.file(".one_time_codes.json.lock")));
+}
+
+TEST_F(AccessPassword, CodeIsDeniedIfTheStoredOnesAreDamaged) {
+    config.mode = HostAuthMode::OneTime;
+    state.write("one_time_codes.json", "{");
+    EXPECT_THAT(submit("code", 1), ::testing::StartsWith("The one-time codes are damaged: "));
+    EXPECT_EQ(answer(), AuthPasswordResult{AuthPasswordResult::Code::Denied});
 }
 
 TEST_F(AccessPassword, OneTimeCodeAdmitsOnceEvenIfTheDiskIsFull) {
