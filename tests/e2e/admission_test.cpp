@@ -60,6 +60,11 @@ TEST_F(AdmissionTest, OneTimeCodeWorksOnce) {
     EXPECT_LT(base::monotonic_now() - start, 10s) << "the guest doesn't wait for an answer";
 }
 
+TEST_F(AdmissionTest, UnknownDeviceIsDeniedEvenIfGuestsAreAccepted) {
+    run_host({"auth-config", "set-mode", "one_time"});
+    EXPECT_THAT(connect_result(key(3)), HasSubstr("authorization denied"));
+}
+
 TEST_F(AdmissionTest, SessionLeaksNoThreadsOrDescriptors) {
     const auto in_use = [&](const char* what) {
         const auto folder = fmt::format("/proc/{}/{}", host->id(), what);

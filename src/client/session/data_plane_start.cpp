@@ -42,14 +42,11 @@ std::expected<protocol::AckBody, ConnectError> Session::start_data_plane(std::ui
         TRY_DO(change_video_options(outbound_, state_->video, [](protocol::VideoOptionsBody&) {}));
         return {};
     };
-    const Result answered = ping_inner(bytes_of(kReadyPing), probe, send_hint);
-    if (!answered) {
-        // Hosts that admit unknown controllers only with a password expect it now, and close the session if
-        // they receive anything else.
-        const bool is_refused = state_->inbound.read([](const SessionInboundState& inbound) {
-            return inbound.end_reason && std::holds_alternative<link_loss::RemoteClosed>(*inbound.end_reason);
-        });
-        if (is_refused) return fail(transport::connect_error::HostAuthorizationDenied{});
+    if (const Result answered = ping_inner(bytes_of(kReadyPing), probe, send_hint); !answered) {
+        const auto end = state_->inbound.read([](const auto& inbound) { return inbound.end_reason; });
+        const auto* closed = end ? std::get_if<link_loss::RemoteClosed>(&*end) : nullptr;
+        if (closed && closed->code == protocol::ControlCloseBody::kPasswordRequired)
+            return fail(transport::connect_error::HostAuthorizationDenied{});
         return fail(answered.error());
     }
 

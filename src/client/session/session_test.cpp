@@ -96,8 +96,17 @@ TEST_F(LiveSession, StartsWhenItsFirstMessagesAreLost) {
 TEST_F(LiveSession, HostThatRequiresAPasswordRefusesTheController) {
     auto started = start();
     ASSERT_TRUE(host.receive(PayloadType::ControlPing));
-    host.send(PayloadType::ControlClose, Bytes(4));
+    host.send(PayloadType::ControlClose,
+              protocol::ControlCloseBody{protocol::ControlCloseBody::kPasswordRequired, 0}.encode());
     EXPECT_EQ(transport::message(started.get().error()), "authorization denied: host_authorization_denied");
+}
+
+TEST_F(LiveSession, HostThatCantStartTheSessionDoesntDenyTheAuthorization) {
+    auto started = start();
+    ASSERT_TRUE(host.receive(PayloadType::ControlPing));
+    host.send(PayloadType::ControlClose, Bytes(4));
+    EXPECT_EQ(transport::message(started.get().error()),
+              "protocol: session closed before the host version check completed");
 }
 
 TEST_F(LiveSession, StartsWhenThePingReplyIsLost) {

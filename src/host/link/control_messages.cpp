@@ -141,9 +141,9 @@ Outcome<std::string> send_clipboard_too_large(SessionLink& link, std::size_t len
     return {};
 }
 
-void send_goodbye(SessionLink& link) {
+void send_goodbye(SessionLink& link, std::uint16_t code) {
     constexpr int kCopies = 3;  // copies can get lost, and nothing is sent again
-    const protocol::ControlCloseBody close{protocol::ControlCloseBody::kNormal, 0};
+    const protocol::ControlCloseBody close{code, 0};
     for (int copy = 0; copy < kCopies; ++copy) {
         (void)send(link, "goodbye", control_frame(PayloadType::ControlClose, close.encode()));
     }

@@ -57,8 +57,8 @@ Outcome<std::string> send_clipboard_frame(SessionLink& link, Bytes body);
 /// Notifies the controller that a text of this length was copied on the host and is too long to be sent.
 Outcome<std::string> send_clipboard_too_large(SessionLink& link, std::size_t length);
 
-/// Notifies the controller that the host ends the session.
-void send_goodbye(SessionLink& link);
+/// Notifies the controller that the host ends the session. `code` is one of those in ControlCloseBody.
+void send_goodbye(SessionLink& link, std::uint16_t code = protocol::ControlCloseBody::kNormal);
 
 /// Notifies the controller that the display can't be captured, before the session ends. Failures are only
 /// logged.

@@ -75,7 +75,8 @@ std::expected<Frame, std::string> receive_sealed_frame(const PasswordExchange& e
 std::expected<AuthPasswordSubmit, std::string> receive_submission(const PasswordExchange& exchange) {
     TRY(Frame frame, receive_sealed_frame(exchange));
     if (frame.payload_type != PayloadType::AuthPassword) {
-        send_goodbye(exchange.link);  // the controller has no password, and assumes that it has been admitted
+        // The controller has no password, and assumes that it has been admitted.
+        send_goodbye(exchange.link, protocol::ControlCloseBody::kPasswordRequired);
         return fail("expected AuthPassword, got " + base::debug(frame.payload_type));
     }
     auto submission = protocol::parse_auth_password_submit(frame.payload);

@@ -8,6 +8,7 @@
 #include "host/passwords/one_time_codes.h"
 #include "host/passwords/password_hash.h"
 #include "host/trust/testing/account.h"
+#include "protocol/control/control_close.h"
 #include "protocol/handshake/auth_password.h"
 #include "transport/testing/keys.h"
 
@@ -114,7 +115,9 @@ TEST_F(AccessPassword, ControllerWithoutPasswordGetsACloseMessage) {
     ASSERT_TRUE(received);
     Frame frame = Frame::decode(ByteView(buffer).first(received->size)).value();
     EXPECT_TRUE(to_controller.decrypt_frame(frame));
-    EXPECT_EQ(frame.payload_type, protocol::PayloadType::ControlClose);
+    ASSERT_EQ(frame.payload_type, protocol::PayloadType::ControlClose);
+    EXPECT_EQ(protocol::ControlCloseBody::decode(frame.payload).code,
+              protocol::ControlCloseBody::kPasswordRequired);
 }
 
 TEST_F(AccessPassword, RefusalArrivesDespitePacketLoss) {
