@@ -1,5 +1,7 @@
 #include "app/core/app/single_instance.h"
 
+#include <fcntl.h>
+#include <fmt/format.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <sys/un.h>
@@ -16,48 +18,39 @@ constexpr std::chrono::milliseconds kTimeout{2000};
 constexpr std::chrono::milliseconds kPause{10};
 // An instance that is shutting down exits within three seconds.
 constexpr std::chrono::seconds kShutdownTimeout{4};
-constexpr std::size_t kMaxNameLength = 107;
 constexpr char kComeForward = 'a', kComing = 'c', kEnding = 'e';
 
-/// The address of an abstract socket. Unlike a file, the system removes it with the process, so nothing
-/// remains after a crash.
-struct Name {
-    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
-    // Length of an empty name, for which bind() selects a free one.
-    socklen_t length = offsetof(sockaddr_un, sun_path);
+/// The address of the socket on which the running instance listens. It is in the data folder, so the system
+/// rejects connections of other users.
+class Address {
+ public:
+    explicit Address(const std::filesystem::path& folder)
+        : folder_(::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)) {
+        // The folder's own path may be too long for a socket's address.
+        fmt::format_to_n(address_.sun_path, sizeof address_.sun_path - 1, "/proc/self/fd/{}/app.socket",
+                         folder_.get());
+    }
+    const char* path() const { return address_.sun_path; }
+    const sockaddr* get() const { return reinterpret_cast<const sockaddr*>(&address_); }
+    static constexpr socklen_t kLength = sizeof(sockaddr_un);
 
-    Name() = default;
-    explicit Name(std::string_view text) {
-        const std::size_t size = text.copy(address.sun_path + 1, sizeof address.sun_path - 1);
-        length += static_cast<socklen_t>(1 + size);
-    }
-    std::string_view text() const {
-        return {address.sun_path + 1, length - offsetof(sockaddr_un, sun_path) - 1};
-    }
-    sockaddr* get() { return reinterpret_cast<sockaddr*>(&address); }
+ private:
+    const base::FileDescriptor folder_;
+    sockaddr_un address_{.sun_family = AF_UNIX, .sun_path = {}};
 };
 
 base::FileDescriptor new_socket() {
     return base::FileDescriptor(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
 }
 
-/// The socket's name is visible to all users of this computer.
-bool is_same_user(int socket) {
-    ucred peer{};
-    socklen_t length = sizeof peer;
-    return ::getsockopt(socket, SOL_SOCKET, SO_PEERCRED, &peer, &length) == 0 && peer.uid == ::getuid();
-}
-
 /// Contacts the instance that holds the lock. Returns std::nullopt if it is shutting down, has exited or
 /// doesn't listen yet.
-std::optional<SingleInstance::Result> contact_instance(Name name) {
+std::optional<SingleInstance::Result> contact_instance(const Address& address) {
     const base::FileDescriptor other = new_socket();
-    if (::connect(other.get(), name.get(), name.length) != 0) {
-        if (errno == ECONNREFUSED) return std::nullopt;
+    if (::connect(other.get(), address.get(), Address::kLength) != 0) {
+        if (errno == ECONNREFUSED || errno == ENOENT) return std::nullopt;
         return SingleInstance::Result::Unanswered;
     }
-    // Another user's process has reused the name of an instance that has exited.
-    if (!is_same_user(other.get())) return std::nullopt;
     char message = kComeForward;
     if (::send(other.get(), &message, 1, MSG_NOSIGNAL) != 1) return std::nullopt;
     pollfd answer{.fd = other.get(), .events = POLLIN, .revents = 0};
@@ -70,46 +63,37 @@ std::optional<SingleInstance::Result> contact_instance(Name name) {
 }  // namespace
 
 SingleInstance::Result SingleInstance::take(const std::filesystem::path& folder) {
-    const auto file = folder / "app.lock";
     std::ignore = base::create_folders(folder);
     const auto started_at = std::chrono::steady_clock::now();
     do {
-        auto lock = base::FileLock::acquire(file, {});
+        auto lock = base::FileLock::acquire(folder / "app.lock", {});
         if (lock) {
             lock_.emplace(*std::move(lock));
-            listen_for_callers();
+            listen_for_callers(folder);
             return Result::First;
         }
         // If the folder doesn't support locks, no other instance has one.
         if (!std::holds_alternative<base::FileLock::Busy>(lock.error())) return Result::First;
-        if (const auto result =
-                contact_instance(Name(base::read_text_file(file, kMaxNameLength).value_or(""))))
-            return *result;
+        if (const auto result = contact_instance(Address(folder))) return *result;
         std::this_thread::sleep_for(kPause);
     } while (std::chrono::steady_clock::now() - started_at < kShutdownTimeout);
     return Result::Unanswered;
 }
 
-/// Listens on a socket, and stores its name in the locked file.
-void SingleInstance::listen_for_callers() {
+void SingleInstance::listen_for_callers(const std::filesystem::path& folder) {
+    const Address address(folder);
     listening_ = new_socket();
-    Name name;
-    const bool bound = ::bind(listening_.get(), name.get(), name.length) == 0;
-    name.length = sizeof name.address;
-    if (!bound || ::getsockname(listening_.get(), name.get(), &name.length) != 0 ||
-        ::listen(listening_.get(), 4) != 0)
+    ::unlink(address.path());  // left over from the previous instance
+    if (::bind(listening_.get(), address.get(), Address::kLength) != 0 || ::listen(listening_.get(), 4) != 0)
         return;
     callers_ = std::make_unique<QSocketNotifier>(listening_.get(), QSocketNotifier::Read);
     connect(callers_.get(), &QSocketNotifier::activated, this, &SingleInstance::answer_callers);
-    std::ignore = ::ftruncate(lock_->file().get(), 0);
-    std::ignore = base::write_all(lock_->file(), bytes_of(name.text()));
 }
 
 void SingleInstance::answer_callers() {
     while (true) {
         const base::FileDescriptor caller(::accept4(listening_.get(), nullptr, nullptr, SOCK_CLOEXEC));
         if (!caller) return;
-        if (!is_same_user(caller.get())) continue;
         ::send(caller.get(), ending_ ? &kEnding : &kComing, 1, MSG_NOSIGNAL | MSG_DONTWAIT);
         if (!ending_) Q_EMIT activation_requested();
     }

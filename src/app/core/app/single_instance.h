@@ -32,7 +32,7 @@ class SingleInstance : public QObject {
     void activation_requested();
 
  private:
-    void listen_for_callers();
+    void listen_for_callers(const std::filesystem::path& folder);
     void answer_callers();
 
     std::optional<base::FileLock> lock_;

@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <sys/fsuid.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+
 #include <QTimer>
 #include <thread>
 
@@ -57,6 +61,26 @@ TEST(SingleInstanceTest, TakesOverFromAnInstanceThatIsExiting) {
     EXPECT_TRUE(wait_until([&] { return another->isFinished(); }));
     EXPECT_EQ(second, SingleInstance::Result::First);
     EXPECT_EQ(activations, 0);
+}
+
+/// Otherwise, another user could keep the app busy with connections.
+TEST(SingleInstanceTest, RejectsOtherUsers) {
+    if (::geteuid() != 0) GTEST_SKIP() << "only root can act as another user";
+    const TemporaryFolder folder;
+    SingleInstance first;
+    EXPECT_EQ(first.take(folder.path()), SingleInstance::Result::First);
+
+    ASSERT_TRUE(std::filesystem::is_socket(folder / "app.socket"));
+    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+    (folder / "app.socket").string().copy(address.sun_path, sizeof address.sun_path - 1);
+    const base::FileDescriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    constexpr uid_t kNobody = 65534;
+    ::setfsuid(kNobody);
+    const int connected = ::connect(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address);
+    const int error = errno;
+    ::setfsuid(::geteuid());
+    EXPECT_EQ(connected, -1);
+    EXPECT_EQ(error, EACCES);
 }
 
 }  // namespace
