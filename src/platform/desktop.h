@@ -18,6 +18,7 @@ struct Desktop {
     std::shared_ptr<InputPoster> input;
     std::shared_ptr<SoundInputs> sound = nullptr;
     std::shared_ptr<DisplayModes> modes = nullptr;
+    bool wayland = false;  ///< true if the frames arrive through PipeWire
 };
 
 /// Returns the desktop that the user is logged in to. Call this again for each session, because the user may
