@@ -4,7 +4,9 @@
 #include <fmt/ranges.h>
 
 #include <QCoreApplication>
+#include <QDir>
 #include <QRegularExpression>
+#include <QStandardPaths>
 #include <array>
 #include <csignal>
 
@@ -242,6 +244,18 @@ bool HostHelper::belongs_to_another_account(const std::string& account_id) {
            !settings->contains("<string>" + account_id + "</string>");
 }
 
+namespace {
+
+bool is_x11_offered() {
+    const QStringList folders = QStandardPaths::locateAll(
+        QStandardPaths::GenericDataLocation, QStringLiteral("xsessions"), QStandardPaths::LocateDirectory);
+    return std::ranges::any_of(folders, [](const QString& folder) {
+        return !QDir(folder).entryList({QStringLiteral("*.desktop")}).isEmpty();
+    });
+}
+
+}  // namespace
+
 QFuture<HostPermissionProbe> HostHelper::probe_host_permissions() {
     const QStringList arguments{"probe", "--real"};
     const auto outcome = co_await run(arguments);
@@ -250,7 +264,9 @@ QFuture<HostPermissionProbe> HostHelper::probe_host_permissions() {
     const QString granted = kGranted.match(QString::fromStdString(outcome->output)).captured(1);
     co_return HostPermissionProbe{.screen_granted = granted.contains(u"Screen"),
                                   .input_granted = granted.contains(u"InputInject"),
-                                  .probed = true};
+                                  .probed = true,
+                                  .wayland = outcome->output.contains("backend: Pipewire"),
+                                  .x11_offered = is_x11_offered()};
 }
 
 // Authorization of controllers

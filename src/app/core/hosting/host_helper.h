@@ -47,7 +47,9 @@ struct HelperServiceStatus {
 struct HostPermissionProbe {
     bool screen_granted = false;
     bool input_granted = false;
-    bool probed = false;  ///< false if the permissions couldn't be determined
+    bool probed = false;       ///< false if the permissions couldn't be determined
+    bool wayland = false;      ///< true if the desktop can be captured although it is a Wayland desktop
+    bool x11_offered = false;  ///< true if the user can select an X11 session on the login screen
     bool operator==(const HostPermissionProbe&) const = default;
 };
 

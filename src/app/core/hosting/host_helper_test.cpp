@@ -116,10 +116,18 @@ TEST_F(HostHelperTest, ParsesTheServiceManagersOutput) {
     EXPECT_EQ(status(), (HelperServiceStatus{.installed = true}));
 }
 
-TEST_F(HostHelperTest, ProbesPermissions) {
+TEST_F(HostHelperTest, ProbesPermissionsAndDesktops) {
+    environment.set("XDG_DATA_DIRS", home.path().string());
     next_result = {.output = "  displays: 1\n  granted_permissions: [Screen, Audio]\n"};
     EXPECT_EQ(result(helper.probe_host_permissions()),
               (HostPermissionProbe{.screen_granted = true, .probed = true}));
+    std::filesystem::create_directories(home / "xsessions");
+    next_result = {.output = "  backend: Pipewire\n  granted_permissions: [Screen, InputInject]\n"};
+    HostPermissionProbe gnome{.screen_granted = true, .input_granted = true, .probed = true, .wayland = true};
+    EXPECT_EQ(result(helper.probe_host_permissions()), gnome);
+    std::ofstream(home / "xsessions/gnome-xorg.desktop") << "[Desktop Entry]";
+    gnome.x11_offered = true;
+    EXPECT_EQ(result(helper.probe_host_permissions()), gnome);
     next_result.exit_code = 1;
     EXPECT_EQ(result(helper.probe_host_permissions()), HostPermissionProbe());
 }

@@ -46,9 +46,21 @@ constexpr Text kQuotaExceeded{u"The account has reached its device limit. Contac
 constexpr Text kNotAdded{u"Could not add this computer: %1", u"无法添加本机：%1", u"無法新增本機：%1"};
 
 constexpr Text kWayland{
+    u"This computer can't be controlled, because its desktop (Wayland) doesn't allow it. Use GNOME or an X11 desktop instead.",
+    u"本机无法被控制，因为当前桌面（Wayland）不允许。请改用 GNOME 或 X11 桌面。",
+    u"本機無法被控制，因為目前的桌面（Wayland）不允許。請改用 GNOME 或 X11 桌面。"};
+constexpr Text kWaylandOrX11{
     u"This computer can't be controlled, because its desktop (Wayland) doesn't allow it. Log out, select an X11 (Xorg) session on the login screen, and log in again.",
     u"本机无法被控制，因为当前桌面（Wayland）不允许。请注销，在登录界面选择 X11（Xorg）会话，然后重新登录。",
     u"本機無法被控制，因為目前的桌面（Wayland）不允許。請登出，在登入畫面選擇 X11（Xorg）工作階段，然後重新登入。"};
+constexpr Text kGnome{
+    u"While this computer's screen is locked, it can't be controlled. To reach it at any time, turn off the automatic screen lock in GNOME's settings.",
+    u"本机锁屏期间无法被控制。如需随时连接，请在 GNOME 设置中关闭自动锁屏。",
+    u"本機螢幕鎖定期間無法被控制。如需隨時連線，請在 GNOME 設定中關閉自動鎖定螢幕。"};
+constexpr Text kGnomeOrX11{
+    u"While this computer's screen is locked, it can't be controlled. To reach it at any time, turn off the automatic screen lock in GNOME's settings. You can also select an X11 (Xorg) session on the login screen.",
+    u"本机锁屏期间无法被控制。如需随时连接，请在 GNOME 设置中关闭自动锁屏。也可以在登录界面选择 X11（Xorg）会话。",
+    u"本機螢幕鎖定期間無法被控制。如需隨時連線，請在 GNOME 設定中關閉自動鎖定螢幕。也可以在登入畫面選擇 X11（Xorg）工作階段。"};
 
 struct RegistrationError {
     std::string_view code;
@@ -83,8 +95,11 @@ int missing_permissions(const std::optional<HostPermissionProbe>& probe) {
     return (probe->screen_granted ? 0 : 1) + (probe->input_granted ? 0 : 2);
 }
 
-LocalizedText desktop_problem(const std::optional<HostPermissionProbe>& probe) {
-    return probe && probe->probed && !probe->screen_granted ? LocalizedText(kWayland) : LocalizedText();
+LocalizedText desktop_note(const HostPermissionProbe& probe) {
+    if (!probe.probed) return {};
+    if (!probe.screen_granted) return probe.x11_offered ? kWaylandOrX11 : kWayland;
+    if (!probe.wayland) return {};
+    return probe.x11_offered ? kGnomeOrX11 : kGnome;
 }
 
 bool is_heartbeat_stale(const HostRuntimeStatus& status, std::int64_t now_ms) {

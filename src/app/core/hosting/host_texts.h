@@ -13,9 +13,9 @@ HostPermsState host_perms_state_of(const std::optional<HostPermissionProbe>& pro
 /// Returns how many of the three permissions are missing that a host needs: one for the screen, and two for
 /// input.
 int missing_permissions(const std::optional<HostPermissionProbe>& probe);
-/// Returns the reason why this computer's desktop can't be controlled. The text is empty if it can be
-/// controlled, or if that is unknown.
-LocalizedText desktop_problem(const std::optional<HostPermissionProbe>& probe);
+/// Returns what the user must do if this computer's desktop can't be controlled, or not while it is locked.
+/// Empty on other desktops, and if the kind of desktop is unknown.
+LocalizedText desktop_note(const HostPermissionProbe& probe);
 
 /// Returns true if the daemon's status is outdated, or if its time is in the future. `now_ms` is the time
 /// since the Unix epoch.

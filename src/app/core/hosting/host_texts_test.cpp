@@ -20,6 +20,30 @@ TEST(HostTextsTest, CountsMissingPermissions) {
     EXPECT_EQ(host_perms_state_of({}), HostPermsState::Unknown);
 }
 
+TEST(HostTextsTest, ExplainsHowTheDesktopRestrictsRemoteControl) {
+    const auto note = [](const HostPermissionProbe& probe) {
+        return desktop_note(probe).to_string().toStdString();
+    };
+    set_language(Language::English);
+    const HostPermissionProbe unknown, x11{.screen_granted = true, .probed = true, .x11_offered = true};
+    EXPECT_EQ(note(unknown), "");
+    EXPECT_EQ(note(x11), "");
+
+    HostPermissionProbe gnome{.screen_granted = true, .probed = true, .wayland = true};
+    const std::string locked =
+        "While this computer's screen is locked, it can't be controlled. To reach it at any time, turn off the "
+        "automatic screen lock in GNOME's settings.";
+    EXPECT_EQ(note(gnome), locked);
+    gnome.x11_offered = true;
+    EXPECT_EQ(note(gnome), locked + " You can also select an X11 (Xorg) session on the login screen.");
+
+    HostPermissionProbe other_wayland{.probed = true};
+    EXPECT_THAT(note(other_wayland), ::testing::EndsWith("Use GNOME or an X11 desktop instead."));
+    other_wayland.x11_offered = true;
+    EXPECT_THAT(note(other_wayland),
+                ::testing::HasSubstr("select an X11 (Xorg) session on the login screen"));
+}
+
 TEST(HostTextsTest, DetectsAStaleHeartbeat) {
     HostRuntimeStatus status;
     status.written_at_ms = 100'000;

@@ -1,8 +1,15 @@
 #include "app/ui/hosting/allow_switch.h"
 
+#include "app/core/hosting/host_texts.h"
+
 namespace quillomar::app {
 
 using namespace std::chrono_literals;
+
+void DesktopNote::show_permissions(const HostPermissionProbe& permissions) {
+    set_colour(permissions.screen_granted ? &AppPalette::label_secondary : &AppPalette::danger);
+    set_text(desktop_note(permissions));
+}
 
 AllowSwitch::AllowSwitch(const char* name, LocalizedText text, App& app)
     : AppSwitch(name, std::move(text)), app_(app) {

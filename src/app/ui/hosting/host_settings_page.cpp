@@ -103,7 +103,7 @@ HostSettingsPage::HostSettingsPage(App& app)
       chips_(new StatusChipRow("host-chips")),
       allowed_(new AllowSwitch("host-allowed", kAllow, app)),
       service_state_(small_label("host-service-state")),
-      desktop_problem_(new Label("host-desktop-problem", {}, kStrong, &AppPalette::danger)),
+      desktop_note_(new DesktopNote("host-desktop-note")),
       runtime_(new RuntimeStatusCard),
       access_id_(new DisplayIdText({})),
       access_id_row_(new QWidget),
@@ -179,13 +179,13 @@ QWidget* HostSettingsPage::make_allow_card() {
     place->setDisabled(is_app_translocated());
     return new Card(
         column({row({stretched(column({new Label(kAllow, kTitle), 4, service_state_})), 12, place}), 12,
-                move_first, desktop_problem_}));
+                move_first, 12, desktop_note_}));
 }
 
 void HostSettingsPage::refresh_service() {
     const HelperServiceStatus service = app_.this_computer.service().value_or(HelperServiceStatus());
     chips_->set_chips(host_status_chips(service, settings_.permissions()));
-    desktop_problem_->set_text(desktop_problem(settings_.permissions()));
+    desktop_note_->show_permissions(settings_.permissions().value_or(HostPermissionProbe()));
     if (!service.installed)
         service_state_->set_text(kOff);
     else if (!service.running)

@@ -41,7 +41,7 @@ class HostSettingsPage : public QWidget {
     StatusChipRow* const chips_;
     AllowSwitch* const allowed_;
     Label* const service_state_;
-    Label* const desktop_problem_;
+    DesktopNote* const desktop_note_;
     RuntimeStatusCard* const runtime_;
 
     DisplayIdText* const access_id_;

@@ -156,12 +156,40 @@ TEST_F(HostingPagesTest, EnableRemoteControlOfThisComputer) {
     EXPECT_EQ(test.app.navigator.pages(), std::vector{Page::Home});
 }
 
-TEST_F(HostingPagesTest, ExplainWhyAWaylandDesktopCantBeControlled) {
-    write_state("permissions", "  granted_permissions: [Audio]\n");
-    test.app.navigator.show(Page::HostSettings);
-    ASSERT_TRUE(wait_until([&] { return test.shows("host-desktop-problem"); }));
-    EXPECT_TRUE(text("host-desktop-problem").contains("select an X11 (Xorg) session"));
-    test.save_screenshots("host-wayland");
+TEST_F(HostingPagesTest, ExplainHowTheDesktopRestrictsRemoteControl) {
+    const struct {
+        const char* name;
+        const char* probe;
+        QString note;
+    } cases[] = {
+        {"wayland", "  granted_permissions: [Audio]\n", "This computer can't be controlled, because"},
+        {"gnome", "  backend: Pipewire\n  granted_permissions: [Screen, InputInject]\n",
+         "While this computer's screen is locked"},
+        {"x11", "  backend: ScreenCaptureKit\n  granted_permissions: [Screen, InputInject]\n", {}},
+    };
+    test.library.answer_always<call::account_register_host>({});
+    write_state("permissions", cases[0].probe);
+    sign_in();
+    test.app.navigator.show(Page::Home);
+    EXPECT_TRUE(wait_until([&] { return text("home-desktop-note").startsWith(cases[0].note); }))
+        << "it is shown before the switch is turned on";
+    for (const auto& desktop : cases) {
+        write_state("permissions", desktop.probe);
+        const auto shows_note = [&](const char* label) {
+            return wait_until([&] {
+                return text(label).startsWith(desktop.note) &&
+                       text(label).isEmpty() == desktop.note.isEmpty();
+            });
+        };
+        test.click("home-allow-remote-control");
+        EXPECT_TRUE(shows_note("home-desktop-note")) << desktop.name;
+        wait_until_idle();
+        test.save_screenshots(QString("this-device-") + desktop.name);
+        test.app.navigator.show(Page::HostSettings);
+        EXPECT_TRUE(shows_note("host-desktop-note")) << desktop.name;
+        test.save_screenshots(QString("host-") + desktop.name);
+        test.app.navigator.leave(Page::HostSettings);
+    }
 }
 
 TEST_F(HostingPagesTest, AskForTheCodeWhenTheUserReturnsToThePage) {
@@ -197,7 +225,10 @@ TEST_F(HostingPagesTest, SayThatTheComputerBelongsToAnotherAccount) {
 TEST_F(HostingPagesTest, TakeOverTheServiceOfAnotherAccount) {
     const std::filesystem::path settings = home / "Library/LaunchAgents/com.quillomar.host.plist";
     std::filesystem::create_directories(settings.parent_path());
-    std::ofstream(settings) << "<key>QUILLOMAR_HOST_PRESENCE_ACCOUNT_ID</key>\n<string>another id</string>";
+    std::ofstream(settings) << R"(<plist><dict><key>Label</key><string>com.quillomar.host</string>
+        <key>ProgramArguments</key><array><string>/bin/true</string></array>
+        <key>EnvironmentVariables</key><dict><key>QUILLOMAR_HOST_PRESENCE_ACCOUNT_ID</key>
+        <string>another id</string></dict></dict></plist>)";
     set_up_host();
     write_state("service", "\tstate = running\n\tpid = 1\n");
     test.library.answer_always<call::account_register_host>({});

@@ -42,16 +42,22 @@ constexpr Text kControllers{u"Authorized controllers: %1", u"已授权控制端�
 constexpr Text kTrustCenter{u"Trust Center", u"信任中心", u"信任中心"};
 constexpr Text kManage{u"Manage", u"管理", u"管理"};
 
-/// A row with a label on the left and its value on the right, above a line.
+/// A row with a label on the left and its value on the right, above a line. `note` is shown below them.
 class PanelRow : public QWidget {
  public:
-    PanelRow(LocalizedText name, const std::vector<LayoutItem>& value) {
-        constexpr int kHeight = 42;
+    PanelRow(LocalizedText name, const std::vector<LayoutItem>& value, Label* note = nullptr) {
+        constexpr int kHeight = 42, kNoteMargin = 12;
         QHBoxLayout* const content =
             row({new Label(std::move(name), kBody, &AppPalette::label_secondary), 12});
         add(*content, value);
-        setLayout(content);
-        setFixedHeight(kHeight);
+        QWidget* const line = make_widget(content);
+        line->setFixedHeight(kHeight);
+        std::vector<LayoutItem> lines{line};
+        if (note) {
+            note->setContentsMargins(0, 0, 0, kNoteMargin);
+            lines.emplace_back(note);
+        }
+        setLayout(column(lines));
     }
 
  protected:
@@ -121,6 +127,7 @@ ThisDevicePanel::ThisDevicePanel(App& app)
       no_access_id_(new Label("home-no-access-id", {}, kBody, &AppPalette::label_secondary)),
       password_(value_label("home-password-status")),
       eye_(new IconButton("home-password-eye", "eye", kShowStatus)),
+      desktop_note_(new DesktopNote("home-desktop-note")),
       unattended_(new AppSwitch("home-unattended-access", kUnattended)),
       technical_id_(value_label("home-technical-id", kMono)),
       trust_(new Label("home-trust-strip", {}, kCaption, &AppPalette::label_secondary)) {
@@ -144,7 +151,7 @@ ThisDevicePanel::ThisDevicePanel(App& app)
         make_widget(column({access_id_row_, no_access_id_row_})),
         10,
         new PanelRow(kPassword, {stretched(password_), 8, eye_, 4, update_password}),
-        new PanelRow(kAllowRemoteControl, {kStretch, allowed}),
+        new PanelRow(kAllowRemoteControl, {kStretch, allowed}, desktop_note_),
         new PanelRow(kUnattended, {kStretch, unattended_}),
         new PanelRow(kHost, {stretched(host)}),
         new PanelRow(kTechnicalId, {stretched(technical_id_)}),
@@ -172,6 +179,7 @@ ThisDevicePanel::ThisDevicePanel(App& app)
     connect(&app.device_list, &DeviceList::changed, this, &ThisDevicePanel::refresh);
     connect(&app.device_list, &DeviceList::loaded, this, [this] { app_.this_computer.refresh(); });
     app.this_computer.refresh();
+    refresh_desktop_note();
     refresh();
 }
 
@@ -200,7 +208,7 @@ void ThisDevicePanel::refresh() {
 void ThisDevicePanel::hosting_settled(bool on, const HostHelperError* failure) {
     code_prompt_pending_ = on && !failure;
     ask_for_code();
-    if (on && !failure) report_desktop_problem();
+    refresh_desktop_note();
     if (!failure) return;
     log_error("host", "allow remote control failed",
               failure->detail.empty() ? failure->text().to_string().toStdString() : failure->detail);
@@ -208,10 +216,8 @@ void ThisDevicePanel::hosting_settled(bool on, const HostHelperError* failure) {
         app_.navigator.show_notice(Notice{.text = failure->text(), .time = std::chrono::seconds(10)});
 }
 
-QFuture<void> ThisDevicePanel::report_desktop_problem() {
-    const LocalizedText problem = desktop_problem(co_await app_.this_computer.probe_host_permissions());
-    if (!problem.empty() && app_.navigator.pages().back() != Page::HostSettings)
-        app_.navigator.show_notice(Notice{.text = problem, .time = std::chrono::seconds(10)});
+QFuture<void> ThisDevicePanel::refresh_desktop_note() {
+    desktop_note_->show_permissions(co_await app_.this_computer.probe_host_permissions());
 }
 
 void ThisDevicePanel::ask_for_code() {

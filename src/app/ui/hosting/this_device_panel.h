@@ -27,7 +27,7 @@ class ThisDevicePanel : public QWidget {
     /// allowed. Does so only on the home page and the hosting page: elsewhere, a session may have the
     /// keyboard.
     void ask_for_code();
-    QFuture<void> report_desktop_problem();
+    QFuture<void> refresh_desktop_note();
     void open_host_settings() { app_.navigator.show(Page::HostSettings); }
 
     App& app_;
@@ -41,6 +41,7 @@ class ThisDevicePanel : public QWidget {
     bool show_password_status_ = false;
     /// True after the user has allowed remote control, until the dialog for the code has been shown.
     bool code_prompt_pending_ = false;
+    DesktopNote* const desktop_note_;
     AppSwitch* const unattended_;
     Label* const technical_id_;
     Label* const trust_;
