@@ -22,7 +22,7 @@ struct DisplayHardware {
     bool main = false;
 };
 
-/// Returns an empty list if there is no desktop.
+/// Returns an empty list if there is no desktop, or if it can't be captured.
 std::vector<DisplayHardware> display_hardware();
 
 }  // namespace quillomar::platform
