@@ -7,6 +7,11 @@
 #include <QLineEdit>
 
 namespace quillomar::app {
+namespace {
+
+bool is_usable(const QWidget& widget) { return widget.isVisible() && widget.isEnabled(); }
+
+}  // namespace
 
 /// Fades and scales the panel's content while the overlay opens or closes.
 class Overlay::FadeEffect : public QGraphicsEffect {
@@ -42,7 +47,10 @@ Overlay::Overlay(QWidget* context, const GlassStyle& glass, int milliseconds, do
     closed_.start();
     setFocusPolicy(Qt::ClickFocus);
     window()->installEventFilter(this);
-    connect(context, &QObject::destroyed, this, &QObject::deleteLater);  // the result is no longer needed
+    connect(context, &QObject::destroyed, this, [this] {
+        if (!closing_ && isVisible()) return_focus();
+        deleteLater();  // the result is no longer needed
+    });
     connect(&shown_, &QAbstractAnimation::finished, this, [this] {
         panel_->setGraphicsEffect(nullptr);
         if (closing_) deleteLater();
@@ -67,14 +75,20 @@ QWidget* Overlay::initial_focus_widget() {
     return this;
 }
 
-void Overlay::close_with(const QVariant& value) {
-    if (closing_) return;
+/// Makes the page below receive the keys again. Sends a QCloseEvent, because what the user is typing isn't
+/// meant for that page if the overlay closes unexpectedly.
+void Overlay::return_focus() {
     closing_ = true;
     setAttribute(Qt::WA_TransparentForMouseEvents);
-    if (focus_before_)
-        focus_before_->setFocus(Qt::PopupFocusReason);
-    else
-        window()->setFocus();
+    QWidget* const below = focus_before_ && is_usable(*focus_before_) ? focus_before_.get() : window();
+    below->setFocus(Qt::PopupFocusReason);
+    QCloseEvent closing;
+    QCoreApplication::sendEvent(this, &closing);
+}
+
+void Overlay::close_with(const QVariant& value) {
+    if (closing_) return;
+    return_focus();
     closed_.addResult(value);
     closed_.finish();
     panel_->setGraphicsEffect(new FadeEffect(this));
@@ -171,10 +185,9 @@ bool Overlay::focusNextPrevChild(bool next) {
 }
 
 bool move_focus_off_unusable_control() {
-    const auto is_usable = [](const QWidget* widget) { return widget->isVisible() && widget->isEnabled(); };
     QWidget* focused = QApplication::focusWidget();
-    if (!focused || is_usable(focused)) return false;
-    while (focused && !is_usable(focused)) focused = focused->parentWidget();
+    if (!focused || is_usable(*focused)) return false;
+    while (focused && !is_usable(*focused)) focused = focused->parentWidget();
     if (focused) focused->setFocus();
     return focused != nullptr;
 }

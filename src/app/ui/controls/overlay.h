@@ -61,6 +61,7 @@ class Overlay : public QWidget {
  private:
     class FadeEffect;
     void place();
+    void return_focus();
     QWidget* initial_focus_widget();
     QPixmap blurred_background() const;
 

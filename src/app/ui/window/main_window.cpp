@@ -48,8 +48,11 @@ MainWindow::MainWindow(App& app) : app_(app) {
         screens_before_session_ = available_screens();
         setWindowState(windowState() | Qt::WindowFullScreen);
     });
-    connect(&app.sessions, &SessionRegistry::active_session_replaced, this, [this] {
-        if (page_ == Page::Sessions) page_changed();
+    connect(&app.sessions, &SessionRegistry::changed, this, [this] {
+        const SessionTab* const active = app_.sessions.active();
+        if (!active || active->id == session_) return;
+        session_ = active->id;
+        if (page_ == Page::Sessions) content_changed();
     });
     new UpdateDialog(this, app);
     refresh();
@@ -120,14 +123,13 @@ void MainWindow::show_pages() {
         }
         widget->setVisible(page == open_pages.back());
     }
-    if (page_ != previous) page_changed();
+    if (page_ != previous) content_changed();
 }
 
 /// Protects the new content from keys that were meant for the previous one. An open dialog or popover keeps
 /// the focus, so its keys aren't discarded.
-void MainWindow::page_changed() {
+void MainWindow::content_changed() {
     if (!Overlay::around(focusWidget())) typing_guard_.content_changed();
-    typing_guard_.set_in_session(page_ == Page::Sessions);
 }
 
 void MainWindow::show_question() {

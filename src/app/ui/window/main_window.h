@@ -46,7 +46,7 @@ class MainWindow : public QWidget {
 
     void refresh();
     void show_pages();
-    void page_changed();
+    void content_changed();
     void show_question();
     void show_notice();
 
@@ -56,6 +56,7 @@ class MainWindow : public QWidget {
     std::vector<QRect> screens_before_session_;
     std::map<Page, QWidget*> pages_;
     Page page_ = Page::Start;             ///< the top page
+    std::int64_t session_ = 0;            ///< tab that was active last
     const Question* question_ = nullptr;  // the question that is shown
     int notice_shown_ = 0;
     QPointer<NoticeBar> notice_bar_;

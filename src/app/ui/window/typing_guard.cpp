@@ -6,6 +6,7 @@
 #include <QLineEdit>
 
 #include "app/ui/controls/overlay.h"
+#include "app/ui/session/remote_video_view.h"
 
 namespace quillomar::app {
 namespace {
@@ -27,10 +28,10 @@ Instant time_typed(const QEvent& event) {
     return delay < kMaxDelay ? now - delay : now;
 }
 
-/// Returns true if the key presses a button, submits a field or answers a dialog. All keys in a remote video
-/// are sent to the remote computer.
-bool activates_control(const QEvent& press) {
-    const int key = static_cast<const QKeyEvent&>(press).key();
+/// Returns true if the key presses a button, submits a field or answers a dialog.
+bool activates_control(const QKeyEvent& press) {
+    if (press.isAutoRepeat()) return false;
+    const int key = press.key();
     QWidget* const focused = QApplication::focusWidget();
     const bool is_button = qobject_cast<QAbstractButton*>(focused);
     if (key == Qt::Key_Space) return is_button;
@@ -44,14 +45,9 @@ TypingGuard::TypingGuard(QObject* parent) : QObject(parent) { qApp->installEvent
 
 void TypingGuard::content_changed() {
     const Instant now = base::monotonic_now();
-    if (handles_input_ || now < awaited_until_) return;
+    if (handles_input_ || now < std::exchange(awaited_until_, {})) return;
     discards_keys_ = true;
     change_ = now;
-}
-
-void TypingGuard::set_in_session(bool in_session) {
-    in_session_ = in_session;
-    if (in_session) awaited_until_ = {};
 }
 
 void TypingGuard::note_key(Instant typed) {
@@ -68,19 +64,23 @@ void TypingGuard::note_input() {
 bool TypingGuard::event(QEvent* event) {
     if (event->type() != kInputHandled) return QObject::event(event);
     handles_input_ = false;
+    // After a click on a button near a remote desktop, users continue to type there.
+    if (qobject_cast<RemoteVideoView*>(QApplication::focusWidget())) awaited_until_ = {};
     return true;
 }
 
 bool TypingGuard::eventFilter(QObject* watched, QEvent* event) {
+    const Instant now = base::monotonic_now();
     switch (event->type()) {
         case QEvent::Show:
-            if (qobject_cast<Overlay*>(watched)) content_changed();
+        case QEvent::Close:
+            if (qobject_cast<Overlay*>(watched) && !event->spontaneous()) content_changed();
             return false;
-        // The user sees a change only now if another window was active.
-        case QEvent::WindowActivate: change_ = base::monotonic_now(); return false;
+        // If another window was active, the user sees a change only now, and may have typed until now.
+        case QEvent::WindowActivate: change_ = last_key_ = now; return false;
         case QEvent::MouseButtonPress:
             last_key_ = {};
-            awaited_until_ = in_session_ ? Instant() : base::monotonic_now() + kMaxWait;
+            awaited_until_ = qobject_cast<QAbstractButton*>(watched) ? now + kMaxWait : Instant();
             discards_keys_ = false;
             [[fallthrough]];
         case QEvent::MouseButtonRelease: note_input(); return false;
@@ -90,8 +90,9 @@ bool TypingGuard::eventFilter(QObject* watched, QEvent* event) {
         case QEvent::KeyRelease:
             note_key(time_typed(*event));
             if (!discards_keys_) note_input();
-            if (event->type() == QEvent::KeyPress && !discards_keys_ && activates_control(*event))
-                awaited_until_ = base::monotonic_now() + kMaxWait;
+            if (event->type() == QEvent::KeyPress && !discards_keys_ &&
+                activates_control(static_cast<const QKeyEvent&>(*event)))
+                awaited_until_ = now + kMaxWait;
             // Otherwise the key could still be a shortcut.
             if (discards_keys_ && event->type() == QEvent::ShortcutOverride) event->accept();
             return discards_keys_;

@@ -7,23 +7,20 @@
 
 namespace quillomar::app {
 
-/// Keeps typed text away from content that the user hasn't expected. If the window's content changes without
-/// a click or a key having caused it, keys are discarded until the user has had time to see the change and
-/// has paused in typing, or until the next click.
+/// Keeps typed text away from content that the user hasn't expected. If what receives the keys changes, and
+/// that isn't the result of the user's last click or key, keys are discarded until the user has had time to
+/// see the change and has paused in typing, or until the next click.
 ///
-/// A change can take some seconds. So after a click, or a key that activates a control, changes are expected
-/// until the user types something else.
+/// A change is such a result if it happens while the app handles the click or key. If the user has pressed a
+/// button, so is the next change within some seconds, unless they type something else in the meantime.
 class TypingGuard : public QObject {
     Q_OBJECT
  public:
     explicit TypingGuard(QObject* parent);
 
-    /// Must be called for each change of what receives the keys, except for dialogs and popovers. Ignores
-    /// changes that the user's input causes.
+    /// Must be called when another page or session receives the keys. Dialogs and popovers are noticed
+    /// without a call.
     void content_changed();
-    /// Call this when a session is shown or hidden. Users continue to type into a session after a click, so
-    /// they don't wait for a change then.
-    void set_in_session(bool in_session);
 
     /// Time that a user needs to see a change.
     std::chrono::milliseconds reaction{500};
@@ -41,8 +38,7 @@ class TypingGuard : public QObject {
     bool discards_keys_ = false;
     Instant change_;         ///< time when the user could first see the last unexpected change
     Instant last_key_;       ///< time when the user pressed or released the last key
-    Instant awaited_until_;  ///< until then, a change is the result of the user's last click or key
-    bool in_session_ = false;
+    Instant awaited_until_;  ///< until then, the next change is the result of the user's last click or key
     bool handles_input_ = false;
 };
 
