@@ -58,6 +58,9 @@ constexpr Text kSessionEnded{u"The session has ended.", u"会话已结束。", u
 constexpr Text kOtherSessionEnded{u"The session with %1 has ended. The home page shows the reason.",
                                   u"与 %1 的会话已结束。主页上会显示原因。",
                                   u"與 %1 的工作階段已結束。首頁會顯示原因。"};
+constexpr Text kOpenedInBackground{u"The session with %1 is open.", u"与 %1 的会话已打开。",
+                                   u"與 %1 的工作階段已開啟。"};
+constexpr Text kShow{u"Show", u"显示", u"顯示"};
 constexpr Text kNotAuthorizedTitle{u"This device is not authorized", u"本机尚未获得授权",
                                    u"本機尚未取得授權"};
 constexpr Text kOpenTrustCenter{u"Open Trust Center", u"打开信任中心", u"開啟信任中心"};
@@ -211,11 +214,7 @@ QFuture<ConnectOutcome> Connector::connect_to_host(ConnectRequest request, Reque
     };
     while (is_closing()) co_await QtFuture::connect(&sessions_, &SessionRegistry::changed);
     if (!is_current(request_context)) co_return ConnectOutcome::Stop;
-    if (const int open = sessions_.index_of_target(request.target); open >= 0) {
-        sessions_.select_session_index(open);
-        navigator_.show(Page::Sessions);
-        co_return ConnectOutcome::Connected;
-    }
+    if (show_open_tab(request.target)) co_return ConnectOutcome::Connected;
     if (sessions_.is_cap_reached()) {
         navigator_.show_notice(cap_reached(sessions_));
         co_return ConnectOutcome::Stop;
@@ -244,18 +243,26 @@ QFuture<DialResult> Connector::wait_for_permission(ConnectRequest request, Reque
     navigator_.show_notice({.text = {kWaitingForPermission, {request.label}},
                             .time = std::chrono::duration_cast<std::chrono::seconds>(permission_timeout)});
     const int notice = navigator_.notices();
+    dial_result = co_await dial_until_permitted(request, request_context, dial_result);
+    if (notice == navigator_.notices()) navigator_.dismiss_notice();
+    if (!is_current(request_context)) co_return fail(Refusal());
+    if (!dial_result && dial_result.error().rejected_by_host)
+        dial_result.error().text = LocalizedText(kPermissionNotReceived, {request.label});
+    co_return dial_result;
+}
+
+/// Repeats an attempt that the host has rejected until the host has received the account's permissions, which
+/// takes up to 30 seconds.
+QFuture<DialResult> Connector::dial_until_permitted(ConnectRequest request, RequestContext request_context,
+                                                    DialResult dial_result) {
     QElapsedTimer time;
     time.start();
     while (!dial_result && dial_result.error().rejected_by_host &&
            !time.hasExpired(permission_timeout.count())) {
         co_await delay(permission_pause);
-        if (!is_current(request_context)) break;
+        if (!is_current(request_context) || !is_tab_open(request)) break;
         dial_result = co_await dialer.dial(request, request_context);
     }
-    if (notice == navigator_.notices()) navigator_.dismiss_notice();
-    if (!is_current(request_context)) co_return fail(Refusal());
-    if (!dial_result && dial_result.error().rejected_by_host)
-        dial_result.error().text = LocalizedText(kPermissionNotReceived, {request.label});
     co_return dial_result;
 }
 
@@ -278,16 +285,36 @@ QFuture<void> Connector::show_not_authorized_dialog(LocalizedText text) {
     if (open && generation == account_.session_generation()) navigator_.show(Page::TrustCenter);
 }
 
+/// Returns false if there is no tab for the target.
+bool Connector::show_open_tab(const QString& target) {
+    const int open = sessions_.index_of_target(target);
+    if (open < 0) return false;
+    sessions_.select_session_index(open);
+    navigator_.show(Page::Sessions);
+    return true;
+}
+
 ConnectOutcome Connector::open_tab(const ConnectRequest& request, std::int64_t session) {
     SessionTab tab{.session = session, .label = request.label, .target = request.target};
     if (request.device) tab.platform = QString::fromStdString(request.device->os);
-    const auto opened = sessions_.open_session_tab(std::move(tab));
+    // The user may have opened another session since the request. It stays active, because otherwise what
+    // they are typing would reach this computer.
+    const bool in_background =
+        !navigator_.pages().empty() && navigator_.pages().back() == Page::Sessions && sessions_.active();
+    const auto opened = sessions_.open_session_tab(std::move(tab), in_background);
     if (opened != SessionOpenResult::Opened) sessions_.disconnect_detached_session(session);
     if (opened == SessionOpenResult::CapReached) {
         navigator_.show_notice(cap_reached(sessions_));
         return ConnectOutcome::Stop;
     }
-    navigator_.show(Page::Sessions);
+    if (!in_background) {
+        navigator_.show(Page::Sessions);
+        return ConnectOutcome::Connected;
+    }
+    navigator_.show_notice({.text = {kOpenedInBackground, {request.label}},
+                            .time = std::chrono::seconds(10),
+                            .action = kShow,
+                            .run = [this, target = request.target] { show_open_tab(target); }});
     return ConnectOutcome::Connected;
 }
 
@@ -318,19 +345,12 @@ QFuture<bool> Connector::reconnect_session_tab(std::int64_t id) {
     const auto ended = library_.ask<call::session_disconnect>(lost);
     co_await with_timeout(sessions_.detached_session_timeout, ended);
     DialResult dial_result = fail(Refusal());
-    QElapsedTimer rejected;  // time since the host's first refusal
     for (std::size_t attempt = 0; attempt < reconnect_pauses.size();) {
         co_await delay(reconnect_pauses[attempt]);
         if (!is_tab_open(request)) break;
         dial_result = co_await dialer.dial(request, *request_context);
-        // If the host has lost its network, too, it refuses all controllers until it has received the
-        // account's permissions again.
-        if (!dial_result && dial_result.error().rejected_by_host) {
-            if (!rejected.isValid()) rejected.start();
-            if (rejected.hasExpired(permission_timeout.count())) break;
-            co_await delay(permission_pause);
-            continue;
-        }
+        // A host that has lost its network, too, rejects all controllers at first.
+        dial_result = co_await dial_until_permitted(request, *request_context, dial_result);
         if (dial_result || dial_result.error().outcome != ConnectOutcome::Failed) break;
         if (dial_result.error().is_offline) {
             co_await delay(offline_pause);

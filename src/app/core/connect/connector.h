@@ -81,9 +81,12 @@ class Connector : public QObject {
     QFuture<ConnectOutcome> connect_to(ConnectRequest request);
     QFuture<ConnectOutcome> resolve_access_id(QString access_id, RequestContext request_context);
     QFuture<ConnectOutcome> connect_to_host(ConnectRequest request, RequestContext request_context);
+    bool show_open_tab(const QString& target);
     ConnectOutcome open_tab(const ConnectRequest& request, std::int64_t session);
     QFuture<DialResult> wait_for_permission(ConnectRequest request, RequestContext request_context,
                                             Refusal refusal);
+    QFuture<DialResult> dial_until_permitted(ConnectRequest request, RequestContext request_context,
+                                             DialResult dial_result);
     void show_refusal(const Refusal& refusal);
     void end_tab(std::int64_t tab, const Refusal& refusal);
     void end_connecting(const QString& target, const RequestContext& request_context);

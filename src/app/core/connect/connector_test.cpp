@@ -116,6 +116,25 @@ TEST_F(ConnectorTest, OpensTheSessionInATab) {
     EXPECT_EQ(attempts(), 1);
 }
 
+TEST_F(ConnectorTest, ASlowComputerDoesntTakeThePlaceOfTheSessionThatTheUserHasOpenedSince) {
+    accept(5);
+    connect(kOffice);
+    navigator.show(Page::Home);
+    auto connected = connector.connect_to_target(kHome);
+    ASSERT_TRUE(wait_until([&] { return attempts() == 2; }));
+    navigator.show(Page::Sessions);
+    accept(6);
+    EXPECT_EQ(result(connected), Connected);
+    EXPECT_EQ(sessions.tabs().size(), 2);
+    EXPECT_EQ(sessions.active()->target, kOffice);
+    EXPECT_EQ(notice(), "The session with " + kHome.toStdString() + " is open.");
+
+    navigator.show(Page::Home);
+    navigator.notice()->run();
+    EXPECT_EQ(sessions.active()->target, kHome);
+    EXPECT_EQ(navigator.pages().back(), Page::Sessions);
+}
+
 TEST_F(ConnectorTest, RejectsInvalidRequestsWithoutConnecting) {
     EXPECT_EQ(connect("  "), Stop);
     EXPECT_EQ(notice(), "Enter an access ID, a name or an address");
@@ -399,6 +418,7 @@ TEST_F(ConnectorTest, ReconnectsWithinTheSameTab) {
 TEST_F(ConnectorTest, ShowsTheHomePageWhenTheHostEndsTheSession) {
     library.answer_always<call::session_disconnect>({});
     for (const auto& [target, session] : {std::pair(kOffice, 5), {kHome, 6}}) {
+        navigator.show(Page::Home);
         accept(session);
         connect(target);
     }

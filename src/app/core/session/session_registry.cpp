@@ -35,7 +35,7 @@ const SessionTab* SessionRegistry::find(std::int64_t id) const {
 
 const SessionTab* SessionRegistry::active() const { return active_ < 0 ? nullptr : &tabs_[active_]; }
 
-SessionOpenResult SessionRegistry::open_session_tab(SessionTab tab) {
+SessionOpenResult SessionRegistry::open_session_tab(SessionTab tab, bool in_background) {
     if (const int open = index_of_target(tab.target); open >= 0) {
         select_session_index(open);
         return SessionOpenResult::SelectedExisting;
@@ -44,9 +44,8 @@ SessionOpenResult SessionRegistry::open_session_tab(SessionTab tab) {
     std::erase_if(ended_, [&](const EndedSession& ended) { return ended.target == tab.target; });
     tab.id = tab.session;
     tabs_.push_back(std::move(tab));
-    const int before = std::exchange(active_, static_cast<int>(tabs_.size()) - 1);
+    if (!in_background) active_ = static_cast<int>(tabs_.size()) - 1;
     Q_EMIT changed();
-    if (before >= 0) Q_EMIT active_session_replaced();
     return SessionOpenResult::Opened;
 }
 
@@ -98,7 +97,6 @@ void SessionRegistry::remove_ended_session(std::int64_t id, LocalizedText reason
     remove(index);
     if (was_active) active_ = -1;
     Q_EMIT changed();
-    if (was_active) Q_EMIT active_session_replaced();
 }
 
 void SessionRegistry::dismiss_ended(const QString& target) {
@@ -144,12 +142,11 @@ QFuture<void> SessionRegistry::end_all() {
     ++detach_generation_;
     closing_.clear();
     connecting_.clear();
-    const bool was_active = std::exchange(active_, -1) >= 0;
+    active_ = -1;
     std::vector<QFuture<void>> ends;
     for (const SessionTab& tab : std::exchange(tabs_, {}))
         ends.push_back(disconnect_detached_session(tab.session));
     Q_EMIT changed();
-    if (was_active) Q_EMIT active_session_replaced();
     for (const auto& end : ends) co_await end;
 }
 

@@ -53,10 +53,10 @@ class SessionRegistry : public QObject {
     const SessionTab* active() const;
     int active_index() const { return active_; }
 
-    /// Opens a tab and activates it. If there already is a tab with this target, activates that one instead.
-    /// Changes nothing if the limit is reached. If no tab was opened, the caller has to end the session with
-    /// disconnect_detached_session().
-    SessionOpenResult open_session_tab(SessionTab tab);
+    /// Opens a tab and activates it, unless `in_background` is true. If there already is a tab with this
+    /// target, activates that one instead. Changes nothing if the limit is reached. If no tab was opened, the
+    /// caller has to end the session with disconnect_detached_session().
+    SessionOpenResult open_session_tab(SessionTab tab, bool in_background = false);
     void select_session_index(int index);
     void reorder_session_tabs(int from, int to);
     /// Ends the session and then removes the tab.
@@ -99,10 +99,6 @@ class SessionRegistry : public QObject {
 
  Q_SIGNALS:
     void changed();
-    /// Emitted if the active tab is no longer active because its session ended on its own, because all
-    /// sessions have ended, or because a new tab has opened. What the user is typing was meant for the
-    /// previous tab.
-    void active_session_replaced();
 
  private:
     static constexpr std::size_t kMaxTabs = 8;

@@ -71,23 +71,16 @@ TEST_F(SessionRegistryTest, ClosingATabShowsItsNeighbour) {
 
 TEST_F(SessionRegistryTest, ShowsNoOtherTabWhenTheHostEndsASession) {
     open(4);
-    int signals = 0;
-    QObject::connect(&sessions, &SessionRegistry::active_session_replaced, [&] { ++signals; });
     sessions.remove_ended_session(1, kWhy, "details");
     EXPECT_EQ(active(), 4);
-    EXPECT_EQ(signals, 0);
     sessions.remove_ended_session(4, kWhy, "");
     EXPECT_EQ(sessions.active(), nullptr);
-    EXPECT_EQ(signals, 1);
     sessions.reorder_session_tabs(0, 1);
     EXPECT_THAT(ids(), ElementsAre(3, 2));
     EXPECT_EQ(sessions.active(), nullptr);
 
     EXPECT_EQ(sessions.ended().size(), 2);
     EXPECT_EQ(open_one(4), Opened);
-    EXPECT_EQ(signals, 1);
-    EXPECT_EQ(open_one(5), Opened);
-    EXPECT_EQ(signals, 2) << "the user may be typing into session 4";
     ASSERT_EQ(sessions.ended().size(), 1) << "session 4 is open again";
     EXPECT_EQ(sessions.ended()[0].target, "1");
     sessions.dismiss_ended("1");
