@@ -63,6 +63,7 @@ struct PullQueue::Listing {
 PullQueue::PullQueue(Library& library, const RemoteSession& session) : library_(library), session_(session) {
     connect(&status_timer_, &QTimer::timeout, this, &PullQueue::refresh_transfer_statuses);
     connect(&session, &RemoteSession::renewed, this, &PullQueue::refresh_transfer_statuses);
+    connect(&session.link, &SessionLink::changed, this, &PullQueue::changed);
 }
 
 PullQueue& PullQueue::of(Library& library, RemoteSession& session) {
@@ -74,9 +75,16 @@ PullQueue& PullQueue::of(Library& library, RemoteSession& session) {
     return *queue;
 }
 
+bool PullQueue::is_interrupted(const FileTransferRow& transfer) const {
+    const bool is_lost = transfer.status.session_id != session_.session() || session_.link.is_lost() ||
+                         session_.link.is_reconnecting();
+    return is_lost && transfer.status.state == State::Failed && transfer.retry;
+}
+
 std::size_t PullQueue::unfinished() const {
-    return static_cast<std::size_t>(std::ranges::count_if(
-        transfers_, [](const FileTransferRow& transfer) { return !is_over(transfer.status.state); }));
+    return static_cast<std::size_t>(std::ranges::count_if(transfers_, [this](const FileTransferRow& each) {
+        return !is_over(each.status.state) || is_interrupted(each);
+    }));
 }
 
 QFuture<void> PullQueue::pull(std::vector<bridge::FileEntryInfo> items, std::filesystem::path into,
@@ -185,8 +193,13 @@ void PullQueue::add(const QString& display_name, const bridge::FileTransferStatu
 
 void PullQueue::add_failed(const std::string& display_name,
                            const std::optional<bridge::ConnectErrorInfo>& why, const Retry& retry) {
+    // The library's ids are positive.
     add(QString::fromStdString(display_name),
-        {.session_id = session_.session(), .state = State::Failed, .error = why}, retry);
+        {.transfer_id = --last_failed_id_,
+         .session_id = session_.session(),
+         .state = State::Failed,
+         .error = why},
+        retry);
 }
 
 FileTransferRow* PullQueue::find(std::int64_t transfer_id) {
@@ -211,7 +224,10 @@ QFuture<void> PullQueue::refresh_transfer_statuses() {
         FileTransferRow* const transfer = find(before.transfer_id);
         if (!answer.status || !transfer) continue;
         transfer->bytes_per_second = bytes_per_second(before, *answer.status);
+        const bool was_cancelled = transfer->status.state == State::Cancelling;
         transfer->status = *answer.status;
+        // The connection was lost before the cancellation could be confirmed.
+        if (was_cancelled && answer.status->state == State::Failed) transfer->status.state = State::Cancelled;
         any_changed = true;
         any_queued |= answer.status->state == State::Queued;
     }
@@ -239,6 +255,11 @@ QFuture<void> PullQueue::retry_lost_transfers() {
 QFuture<void> PullQueue::cancel_transfer(std::int64_t transfer_id) {
     FileTransferRow* const transfer = find(transfer_id);
     if (!transfer) co_return;
+    transfer->retry = {};  // otherwise it would continue after a reconnect
+    if (transfer->status.state == State::Failed) {
+        transfer->status.state = State::Cancelled;
+        co_return Q_EMIT changed();
+    }
     transfer->status.state = State::Cancelling;  // so that its status is checked even if it was queued
     const std::int64_t session = transfer->status.session_id;
     Q_EMIT changed();

@@ -32,7 +32,10 @@ class PullQueue : public QObject {
     /// Returns the downloads in the order in which they were started. Includes failed ones, even if they
     /// couldn't be started.
     const std::vector<FileTransferRow>& transfers() const { return transfers_; }
-    /// Returns the number of downloads that are waiting or in progress.
+    /// Returns true if the download has stopped because the connection was lost. It continues automatically
+    /// as soon as the session has been renewed.
+    bool is_interrupted(const FileTransferRow& transfer) const;
+    /// Returns the number of downloads that are waiting, in progress or interrupted.
     std::size_t unfinished() const;
 
     /// Downloads files and folders into a local folder. If the host refuses to list a subfolder, that is
@@ -71,6 +74,7 @@ class PullQueue : public QObject {
     QTimer status_timer_;  // active until all transfers are over
     bool pulling_ = false;
     bool refreshing_ = false;
+    std::int64_t last_failed_id_ = 0;
 };
 
 }  // namespace quillomar::app

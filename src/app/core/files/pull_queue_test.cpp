@@ -199,6 +199,25 @@ TEST_F(PullQueueTest, ContinuesDownloadsInTheNextSession) {
     EXPECT_THAT(failures(), IsEmpty());
 }
 
+TEST_F(PullQueueTest, CancelsInterruptedDownloads) {
+    for (const std::int64_t id : {1, 2, 3}) start_pull(id, State::Running);
+    queue.cancel_transfer(3);
+    shown.session.link.on_connection_lost({.code = "downlink_silent", .message = ""});
+    for (const std::int64_t id : {1, 2, 3}) library.answer<Status>({.status = transfer(id, State::Failed)});
+    ASSERT_TRUE(wait_until([&] { return queue.transfers()[2].status.state == State::Cancelled; }));
+    EXPECT_TRUE(queue.is_interrupted(queue.transfers()[0]));
+    EXPECT_EQ(queue.unfinished(), 2U);
+    queue.cancel_transfer(1);
+    EXPECT_EQ(queue.unfinished(), 1U);
+
+    shown.session.set_session(8);
+    library.answer<call::session_file_open>(opened());
+    library.answer<Start>({.status = transfer(4, State::Queued)});
+    ASSERT_TRUE(wait_until([&] { return library.calls<Start>().size() == 4; }));
+    EXPECT_EQ(pulled().back(), "file 2 -> ./file 2");
+    EXPECT_EQ(queue.unfinished(), 1U);
+}
+
 TEST_F(PullQueueTest, CancelsAQueuedTransfer) {
     for (const std::int64_t id : {1, 2, 3}) start_pull(id);
     queue.cancel_transfer(3);

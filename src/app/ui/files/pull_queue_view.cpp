@@ -21,6 +21,7 @@ constexpr Text kQueue{u"Transfers", u"传输队列", u"傳輸佇列"};
 constexpr Text kCancelling{u"Cancelling…", u"取消中...", u"取消中…"};
 constexpr Text kCompleted{u"Done · %1", u"完成 · %1", u"完成 · %1"};
 constexpr Text kCancelled{u"Cancelled", u"已取消", u"已取消"};
+constexpr Text kInterrupted{u"Continues after reconnecting", u"重新连接后继续", u"重新連線後繼續"};
 constexpr Text kProgress{u"%1 / %2 · %3/s"};
 constexpr Text kFailures{u"%1 failed", u"%1 个失败", u"%1 個失敗"};
 
@@ -95,13 +96,13 @@ class PullQueueView::Row : public QWidget {
                 [this, &queue] { queue.cancel_transfer(transfer_id_); });
     }
 
-    void show_transfer(const FileTransferRow& transfer) {
+    void show_transfer(const FileTransferRow& transfer, bool interrupted) {
         const State state = transfer.status.state;
         transfer_id_ = transfer.status.transfer_id;
         name_->set_text(LocalizedText(transfer.name));
-        status_->set_text(status_text(transfer));
+        status_->set_text(interrupted ? LocalizedText(kInterrupted) : status_text(transfer));
         bar_->set_value(progress(transfer.status));
-        cancel_->setEnabled(state == State::Queued || state == State::Running);
+        cancel_->setEnabled(interrupted || state == State::Queued || state == State::Running);
     }
 
  private:
@@ -125,9 +126,12 @@ PullQueueView::PullQueueView(PullQueue& queue)
 
 void PullQueueView::refresh() {
     const auto& transfers = queue_.transfers();
-    const auto has_failed = [](const FileTransferRow& each) { return each.status.state == State::Failed; };
-    const auto is_in_progress = [](const FileTransferRow& each) {
-        return each.status.state == State::Running || each.status.state == State::Cancelling;
+    const auto has_failed = [this](const FileTransferRow& each) {
+        return each.status.state == State::Failed && !queue_.is_interrupted(each);
+    };
+    const auto is_in_progress = [this](const FileTransferRow& each) {
+        return each.status.state == State::Running || each.status.state == State::Cancelling ||
+               queue_.is_interrupted(each);
     };
     const auto is_waiting_or_over = [&](const FileTransferRow& each) {
         return !has_failed(each) && !is_in_progress(each);
@@ -153,7 +157,8 @@ void PullQueueView::refresh() {
     show(newest_first, is_waiting_or_over, kRows);
     std::ranges::sort(shown, std::greater());  // newest first
     const std::size_t used_rows = shown.size();
-    for (std::size_t i = 0; i < used_rows; ++i) rows_[i]->show_transfer(*shown[i]);
+    for (std::size_t i = 0; i < used_rows; ++i)
+        rows_[i]->show_transfer(*shown[i], queue_.is_interrupted(*shown[i]));
     for (std::size_t i = 0; i < kRows; ++i) rows_[i]->setVisible(i < used_rows);
 }
 
