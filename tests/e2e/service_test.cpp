@@ -9,6 +9,7 @@
 #include "base/files.h"
 #include "base/stored_file.h"
 #include "fixture.h"
+#include "platform/testing/gnome_desktop.h"
 #include "platform/testing/message_bus.h"
 
 namespace quillomar::e2e {
@@ -209,6 +210,27 @@ TEST_P(ServiceTest, NeedsNoLocksInTheHomeFolder) {
     const pid_t daemon = status_after(0).at("pid");
     EXPECT_THAT(print().first, HasSubstr("\tpid = " + std::to_string(daemon) + "\n"));
     run_host({"uninstall"});
+}
+
+class WaylandServiceTest : public ServiceTest {};
+INSTANTIATE_TEST_SUITE_P(Gnome, WaylandServiceTest, ::testing::Values(false));
+
+TEST_P(WaylandServiceTest, FollowsTheUserToAnX11Desktop) {
+    testing::GnomeDesktop gnome;
+    environment_.set("HOME", home_.path());
+    environment_.set("WAYLAND_DISPLAY", "wayland-0");
+    environment_.unset("DISPLAY");  // GNOME's X server only runs while a program needs it
+    run_host({"install", "127.0.0.1:0", "--real"});
+    const pid_t daemon = status_after(0).at("pid");
+    EXPECT_THAT(run_host({"probe", "--real"}), HasSubstr("backend: Pipewire"));
+    gnome.end();
+    EXPECT_TRUE(testing::eventually(
+        "the service's end", [] { return print().first.find(kStartsAtNextLogin) != std::string::npos; }));
+
+    const testing::VirtualDisplay next_login;
+    log_in();
+    const pid_t next = status_after(daemon).at("pid");
+    EXPECT_THAT(print().first, HasSubstr("\tpid = " + std::to_string(next) + "\n"));
 }
 
 class UpdateTest : public DesktopTest {

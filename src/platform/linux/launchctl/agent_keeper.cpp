@@ -4,11 +4,14 @@
 #include <fmt/format.h>
 #include <sys/prctl.h>
 #include <sys/signalfd.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <unistd.h>
 
 #include <csignal>
 
 #include "base/child_process.h"
+#include "base/environment.h"
 #include "base/files.h"
 #include "base/log_streams.h"
 #include "base/poll.h"
@@ -35,19 +38,41 @@ base::FileDescriptor hold_end_signals() {
     return base::FileDescriptor(::signalfd(-1, &signals, SFD_CLOEXEC));
 }
 
-/// The desktop that the user is logged in to. It ends when its X server exits.
+/// Connects to the display server of a Wayland desktop. Returns an invalid descriptor on other desktops.
+base::FileDescriptor connect_to_wayland() {
+    const auto name = base::trimmed_environment("WAYLAND_DISPLAY");
+    if (!name) return {};
+    const std::filesystem::path folder = base::environment("XDG_RUNTIME_DIR").value_or("");
+    const std::string path = folder / *name;
+    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+    if (path.size() >= sizeof(address.sun_path)) return {};
+    path.copy(address.sun_path, path.size());
+    base::FileDescriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const int status = ::connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof(address));
+    return status == 0 ? std::move(socket) : base::FileDescriptor();
+}
+
+/// The desktop that the user is logged in to. It ends when its display server exits. On Wayland, this isn't
+/// the X server, which can exit and start at any time.
 class DesktopSession {
  public:
-    bool exists() const { return server_.has_value(); }
-    int descriptor() const { return server_ ? server_->descriptor() : -1; }
+    bool exists() const { return wayland_ || x_server_; }
+    /// Becomes readable when the desktop has ended, but can also be readable before.
+    int descriptor() const { return x_server_ ? x_server_->descriptor() : wayland_.get(); }
     bool over() {
-        if (!server_) return false;
-        server_->sync();
-        return server_->lost();
+        if (x_server_) {
+            x_server_->sync();
+            return x_server_->lost();
+        }
+        // The server sends nothing, because this process sends no requests.
+        const auto closed = base::wait_for_input({wayland_.get()}, base::monotonic_now());
+        return closed && *closed;
     }
 
  private:
-    std::expected<XConnection, CaptureError> server_ = XConnection::open();
+    const base::FileDescriptor wayland_ = connect_to_wayland();
+    std::expected<XConnection, CaptureError> x_server_ =
+        wayland_ ? fail(CaptureError()) : XConnection::open();
 };
 
 /// Returns the desktop's environment with the agent's variables. Variables of this project are taken only
