@@ -141,6 +141,12 @@ std::string AccountService::access_id(const std::string& host_id) const {
     return std::ranges::find(state_->hosts, host_id, &account::Host::host_id)->display_id;
 }
 
+std::string AccountService::account_number(const std::string& host_id) const {
+    std::lock_guard lock(state_lock_);
+    const auto host = std::ranges::find(state_->hosts, host_id, &account::Host::host_id);
+    return host == state_->hosts.end() ? "" : state_->user(host->account_id).account_number;
+}
+
 bool AccountService::lists_as_online(const std::string& host_id) const {
     std::lock_guard lock(state_lock_);
     const auto host = std::ranges::find(state_->hosts, host_id, &account::Host::host_id);

@@ -43,6 +43,8 @@ class AccountService {
                                                 const std::string& name = "office");
     /// Returns the eight digits that users enter to connect to this host.
     std::string access_id(const std::string& host_id) const;
+    /// Returns the number of the account to which this host belongs.
+    std::string account_number(const std::string& host_id) const;
     /// Returns true if the account's computers see this host online in their lists of devices.
     bool lists_as_online(const std::string& host_id) const;
     /// Sets the controllers that this user's hosts trust in addition to devices with a grant.

@@ -65,7 +65,8 @@ int run(int count, char** arguments) {
         fmt::print(stderr, "port {} isn't free\n", *port);
         return 1;
     }
-    const TrustReaderService reader{KeyHolder(AccountService::kSigner)};
+    const TrustReaderService reader{KeyHolder(AccountService::kSigner),
+                                    [&](const auto& host_id) { return service.account_number(host_id); }};
     const auto print_settings = [](const std::map<std::string, std::string>& settings) {
         for (const auto& [name, value] : settings) fmt::print("{}={} ", name, value);
         fmt::print("\n");

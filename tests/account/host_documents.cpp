@@ -64,7 +64,8 @@ Result host_presence(State& state, const Call& call) {
 
 Result trust_snapshot(State& state, const Call& call) {
     TRY(const Host* const host, sender(state, call, "ZQ-host-trust-fetch-v2"));
-    const std::string& account = state.user(host->account_id).tenant_root_id;
+    const User& owner = state.user(host->account_id);
+    const std::string& account = owner.tenant_root_id;
     std::vector<std::string> keys = state.governance_keys(account);
     std::vector<Json> governance, devices;
     if (keys.empty()) keys.push_back(random_public_key());
@@ -77,7 +78,7 @@ Result trust_snapshot(State& state, const Call& call) {
         devices.back()["not_after_ms"] =
             std::chrono::floor<std::chrono::milliseconds>(*grant.not_after).time_since_epoch().count();
     }
-    Json body = snapshot_body(4, base::unix_time_ms());
+    Json body = snapshot_body(4, base::unix_time_ms(), owner.account_number);
     body["epoch"] = state.epoch;
     body["governance_controllers"] = entries(governance);
     body["device_grants"] = entries(devices);
@@ -86,7 +87,8 @@ Result trust_snapshot(State& state, const Call& call) {
 
 Result enrollment_binding(State& state, const Call& call) {
     TRY(const Host* const host, sender(state, call, "ZQ-host-binding-fetch-v2"));
-    const Json body = binding_body(call.id, *key_of(base::from_hex(host->host_pubkey)), base::unix_time_ms());
+    const Json body = binding_body(call.id, *key_of(base::from_hex(host->host_pubkey)), base::unix_time_ms(),
+                                   state.user(host->account_id).account_number);
     return Answer{.body = signed_binding(body, signer)};
 }
 

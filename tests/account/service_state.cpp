@@ -53,8 +53,11 @@ User& State::user(const std::string& id) {
 }
 
 User& State::add_user(const std::string& email, const std::string& password, const User* above) {
+    constexpr std::size_t kFirstNumber = 10000001;
+    const std::string number = std::to_string(kFirstNumber + users.size());
     User& user = users.emplace_back();
     user.id = random_text();
+    user.account_number = number;
     user.email = email;
     user.display_name = email.substr(0, email.find('@'));
     user.password = password;

@@ -27,7 +27,7 @@ struct User {
     std::optional<std::string> parent_user_id;
     std::string tenant_root_id;  ///< id of the account's owner
     std::string account_path;    ///< ids from the owner down to this user, each followed by "/"
-    std::string account_number = "10000001";
+    std::string account_number;
     std::uint32_t depth = 0;
     std::uint32_t max_sub_accounts = 10;
     bool mfa_enabled = false;

@@ -46,16 +46,22 @@ inline Json access_entry(const crypto::Ed25519PublicKey& controller,
             {"allowed_host_ids", hosts}};
 }
 
+/// The number of the account that signs documents, unless a test needs several accounts. Account numbers have
+/// eight digits.
+inline constexpr const char* kAccountNumber = "10000001";
+
 /// Returns a valid trust snapshot without controllers. It is valid for one minute.
-inline Json snapshot_body(int version, std::uint64_t now_ms) {
-    Json body = {{"version", version},       {"epoch", 5},
-                 {"account_id", "10000001"}, {"account_key_id", "ak-1"},
-                 {"issued_at_ms", now_ms},   {"expires_at_ms", now_ms + 60'000}};
+inline Json snapshot_body(int version, std::uint64_t now_ms,
+                          const std::string& account_number = kAccountNumber) {
+    Json body = {{"version", version},           {"epoch", 5},
+                 {"account_id", account_number}, {"account_key_id", "ak-1"},
+                 {"issued_at_ms", now_ms},       {"expires_at_ms", now_ms + 60'000}};
     if (version < 4) {
         body["acl_version"] = 7;
         return body;
     }
-    body["canonical_scope_bytes"] = "hex:5a512d73636f70652d763102000000083130303030303031";
+    body["canonical_scope_bytes"] =
+        "hex:5a512d73636f70652d76310200000008" + base::to_hex(bytes_of(account_number));
     body["quorum_threshold"] = 1;
     body["governance_controllers"] = Json::array();
     body["device_grants"] = Json::array();
@@ -64,9 +70,9 @@ inline Json snapshot_body(int version, std::uint64_t now_ms) {
 
 /// Returns a valid enrolment binding for this host. It is valid for one week.
 inline Json binding_body(const std::string& host_id, const crypto::Ed25519PublicKey& host_key,
-                         std::uint64_t now_ms) {
+                         std::uint64_t now_ms, const std::string& account_number = kAccountNumber) {
     return {{"version", 1},
-            {"account_id", "10000001"},
+            {"account_id", account_number},
             {"account_key_id", "ak-1"},
             {"authorizing_decision_id", "decision-1"},
             {"host_id", host_id},

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <fstream>
+#include <functional>
 
 #include "base/testing/environment.h"
 #include "base/testing/http_server.h"
@@ -11,11 +12,16 @@
 
 namespace quillomar::testing {
 
-/// A trust reader that knows one account, identified by its key. It admits all hosts unless a test changes
-/// that.
+/// A trust reader for accounts whose documents are signed with the same key. It admits all hosts unless a
+/// test changes that.
 class TrustReaderService {
  public:
-    explicit TrustReaderService(const KeyHolder& account) : account_(account) {
+    /// Returns the number of the account to which the host with this id belongs.
+    using AccountOfHost = std::function<std::string(const std::string& host_id)>;
+
+    explicit TrustReaderService(
+        const KeyHolder& signer, AccountOfHost account_of = [](auto&) { return kAccountNumber; })
+        : account_(signer), account_of_(std::move(account_of)) {
         write("authority.pem", authority_.certificate());
         const auto relay = authority_.issue("DNS:relay");
         write("relay.pem", relay.certificate);
@@ -56,9 +62,10 @@ class TrustReaderService {
         base::sleep_until(base::monotonic_now() + delay_.get(), {});
         if (const auto misbehaviour = misbehaviour_.get()) return *misbehaviour;
         if (request.target == "/reader/internal/v1/host-admission-outcomes") return outcome(request);
-        const bool asks_for_status = request.target.starts_with("/reader/internal/v1/hosts/") &&
-                                     request.target.ends_with("/trust-status");
-        return asks_for_status ? trust_status() : Answer{.status = 404};
+        constexpr std::string_view kHosts = "/reader/internal/v1/hosts/", kStatus = "/trust-status";
+        const std::string& target = request.target;
+        if (!target.starts_with(kHosts) || !target.ends_with(kStatus)) return {.status = 404};
+        return trust_status(target.substr(kHosts.size(), target.size() - kHosts.size() - kStatus.size()));
     }
 
     Answer outcome(const HttpServer::Request& request) const {
@@ -81,8 +88,8 @@ class TrustReaderService {
                             .dump()};
     }
 
-    Answer trust_status() const {
-        const Json snapshot = snapshot_body(4, 0);
+    Answer trust_status(const std::string& host_id) const {
+        const Json snapshot = snapshot_body(4, 0, account_of_(host_id));
         const std::string scope = snapshot.at("canonical_scope_bytes");
         return {.body =
                     Json{{"account_id", snapshot.at("account_id")},
@@ -97,6 +104,7 @@ class TrustReaderService {
     }
 
     const KeyHolder account_;
+    const AccountOfHost account_of_;
     const KeyHolder signer_{77};
     const CertificateAuthority authority_;
     const TemporaryFolder folder_;
