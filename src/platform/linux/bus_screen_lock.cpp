@@ -1,3 +1,5 @@
+#include "platform/linux/bus_screen_lock.h"
+
 #include "platform/linux/bus.h"
 #include "platform/screen_lock.h"
 
@@ -5,19 +7,6 @@ namespace quillomar::platform {
 namespace {
 
 constexpr Duration kTimeout = 5s;  ///< timeout for a running program on a busy computer
-
-/// Returns the state that the desktop has reported to the login manager, or std::nullopt if it is unknown.
-std::optional<bool> locked_by_login_manager() {
-    auto bus = Bus::system();
-    if (!bus) return std::nullopt;
-    const BusObject session{"org.freedesktop.login1", "/org/freedesktop/login1/session/auto",
-                            "org.freedesktop.DBus.Properties"};
-    const auto answer = bus->call(session, "Get", Bus::Start::No, kTimeout, "ss",
-                                  "org.freedesktop.login1.Session", "LockedHint");
-    int locked = 0;
-    if (!answer || sd_bus_message_read(answer->get(), "v", "b", &locked) <= 0) return std::nullopt;
-    return locked != 0;
-}
 
 /// Returns the state from the desktop's screen locker. Each desktop has a different one.
 std::optional<bool> locked_by_desktop() {
@@ -39,6 +28,18 @@ std::optional<bool> locked_by_desktop() {
 }
 
 }  // namespace
+
+std::optional<bool> locked_by_login_manager() {
+    auto bus = Bus::system();
+    if (!bus) return std::nullopt;
+    const BusObject session{"org.freedesktop.login1", "/org/freedesktop/login1/session/auto",
+                            "org.freedesktop.DBus.Properties"};
+    const auto answer = bus->call(session, "Get", Bus::Start::No, kTimeout, "ss",
+                                  "org.freedesktop.login1.Session", "LockedHint");
+    int locked = 0;
+    if (!answer || sd_bus_message_read(answer->get(), "v", "b", &locked) <= 0) return std::nullopt;
+    return locked != 0;
+}
 
 std::optional<bool> screen_locked() {
     const std::optional<bool> login_manager_state = locked_by_login_manager();

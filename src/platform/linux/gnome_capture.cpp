@@ -12,9 +12,14 @@ namespace {
 using namespace capture_error;
 
 constexpr Duration kUnlockCheckInterval = 1s;
+/// A display is off for a moment while its mode changes, and PipeWire may be restarted. After this time, they
+/// count as disconnected.
+constexpr Duration kMaxAbsence = 2s;
+constexpr Duration kAbsenceCheckInterval = 100ms;
 constexpr Duration kFirstFrameTimeout = 3s;
 
-/// Returns the parts in which two pictures of the same size differ. GNOME reports them only since version 44.
+/// Returns the parts in which two pictures of the same size differ. GNOME doesn't report them: even newer
+/// versions report the whole display after each change.
 std::vector<DirtyRect> find_changes(const Bytes& before, const Bytes& now, std::uint32_t width) {
     constexpr std::uint32_t kStep = 64;  ///< pixels that are compared at once
     std::vector<DirtyRect> changes;
@@ -67,16 +72,27 @@ std::expected<std::unique_ptr<ScreenCapture>, CaptureError> GnomeCapture::start(
     return capture;
 }
 
+std::expected<std::unique_ptr<GnomeStream>, CaptureError> GnomeCapture::open_stream() {
+    TRY(auto session, session_->open());
+    return GnomeStream::connect(std::move(session), display_, frame_rate_);
+}
+
 Outcome<CaptureError> GnomeCapture::connect() {
-    next_attempt_ = base::monotonic_now() + kUnlockCheckInterval;
-    auto session = session_->open();
-    if (!session) {
-        const bool locked = std::holds_alternative<PermissionDenied>(session.error());
-        return locked ? Outcome<CaptureError>() : fail(std::move(session).error());
+    auto stream = open_stream();
+    const Instant now = base::monotonic_now();
+    locked_ = !stream && std::holds_alternative<PermissionDenied>(stream.error());
+    if (stream) {
+        stream_ = *std::move(stream);
+        last_pixels_.reset();
+        next_attempt_ = now + kFirstFrameTimeout;
+    } else if (locked_) {
+        end_blank_gnome_screen();
+        next_attempt_ = now + kUnlockCheckInterval;
+    } else if (now < absence_end_) {
+        next_attempt_ = now + kAbsenceCheckInterval;
+    } else {
+        return fail(std::move(stream).error());
     }
-    TRY(stream_, GnomeStream::connect(*std::move(session), display_, frame_rate_));
-    next_attempt_ = base::monotonic_now() + kFirstFrameTimeout;
-    shows_padlock_ = false;
     return {};
 }
 
@@ -84,27 +100,29 @@ std::expected<std::optional<CapturedFrame>, CaptureError> GnomeCapture::next_fra
     while (true) {
         if (!stream_ && base::monotonic_now() >= next_attempt_) TRY_DO(connect());
         if (!stream_) {
-            if (std::exchange(shows_padlock_, true)) {
-                std::this_thread::sleep_until(std::min(deadline, next_attempt_));
-                return std::nullopt;
+            if (locked_ && !last_pixels_) {
+                TRY(auto picture, padlock());
+                return frame_of(std::move(picture));
             }
-            TRY(auto picture, padlock());
-            return frame_of(std::move(picture));
+            std::this_thread::sleep_until(std::min(deadline, next_attempt_));
+            if (base::monotonic_now() >= deadline) return std::nullopt;
+            continue;
         }
         auto picture = stream_->next_picture(deadline);
-        if (picture && !*picture) {
+        if (!picture) {
+            if (std::holds_alternative<StoppedByUser>(picture.error()))
+                return fail(std::move(picture).error());
+            stream_.reset();
+            last_pixels_.reset();
+            next_attempt_ = {};
+            absence_end_ = base::monotonic_now() + kMaxAbsence;
+        } else if (*picture) {
+            if (auto frame = frame_of(**std::move(picture))) return frame;
+        } else {
             // PipeWire sometimes loses the first frame, and GNOME only sends the next one after a change.
             if (!last_pixels_ && base::monotonic_now() >= next_attempt_) stream_.reset();
             return std::nullopt;
         }
-        if (picture) {
-            if (auto frame = frame_of(**std::move(picture))) return frame;
-            continue;
-        }
-        if (std::holds_alternative<StoppedByUser>(picture.error())) return fail(std::move(picture).error());
-        stream_.reset();
-        last_pixels_.reset();
-        next_attempt_ = {};
     }
 }
 

@@ -21,7 +21,9 @@ class GnomeCapture : public ScreenCapture {
                  const Screens::Settings& settings)
         : session_(std::move(session)), display_(display), frame_rate_(settings.frame_rate) {}
 
-    /// Leaves `stream_` empty if the screen is locked.
+    std::expected<std::unique_ptr<GnomeStream>, CaptureError> open_stream();
+    /// Leaves `stream_` empty while the screen is locked or the display is absent. Returns an error if the
+    /// display doesn't return.
     Outcome<CaptureError> connect();
     std::expected<GnomeStream::Picture, CaptureError> padlock() const;
     std::optional<CapturedFrame> frame_of(GnomeStream::Picture picture);
@@ -31,7 +33,8 @@ class GnomeCapture : public ScreenCapture {
     const std::uint32_t frame_rate_;
     std::unique_ptr<GnomeStream> stream_;
     Instant next_attempt_{};  ///< to connect, while there is no frame
-    bool shows_padlock_ = false;
+    Instant absence_end_{};
+    bool locked_ = false;
     std::shared_ptr<const Bytes> last_pixels_;  ///< nullptr if the display has changed since
 };
 

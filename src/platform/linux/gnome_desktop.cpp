@@ -53,16 +53,11 @@ class GnomePointer : public Pointer {
 }  // namespace
 
 std::expected<std::shared_ptr<GnomeSession>, CaptureError> SharedGnomeSession::open() {
-    std::lock_guard lock(session_lock_);
-    if (auto session = session_.lock(); session && !session->end()) return session;
+    std::lock_guard lock(opening_lock_);
+    if (auto session = current(); session && !session->end()) return session;
     TRY(auto session, GnomeSession::start());
-    session_ = session;
+    session_.set(session);
     return session;
-}
-
-std::shared_ptr<GnomeSession> SharedGnomeSession::current() {
-    std::lock_guard lock(session_lock_);
-    return session_.lock();
 }
 
 Desktop gnome_desktop() {
@@ -71,7 +66,8 @@ Desktop gnome_desktop() {
             .pointer = std::make_shared<GnomePointer>(session),
             .input = std::make_shared<GnomeInput>(session),
             .sound = std::make_shared<PulseInputs>(),
-            .modes = std::make_shared<XDisplayModes>()};  // changes modes only after a login to an X desktop
+            .modes = std::make_shared<XDisplayModes>(),  // changes modes only after a login to an X desktop
+            .wayland = true};
 }
 
 }  // namespace quillomar::platform

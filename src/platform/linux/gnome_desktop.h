@@ -13,12 +13,12 @@ class SharedGnomeSession {
  public:
     /// Starts a session, unless there is one.
     std::expected<std::shared_ptr<GnomeSession>, CaptureError> open();
-    /// Returns nullptr if no display is being captured.
-    std::shared_ptr<GnomeSession> current();
+    /// Returns nullptr if no display is being captured. Doesn't block.
+    std::shared_ptr<GnomeSession> current() { return session_.get().lock(); }
 
  private:
-    std::mutex session_lock_;
-    std::weak_ptr<GnomeSession> session_;
+    std::mutex opening_lock_;
+    base::Guarded<std::weak_ptr<GnomeSession>> session_;
 };
 
 /// Captures and controls GNOME on Wayland.

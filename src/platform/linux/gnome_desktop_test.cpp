@@ -2,20 +2,72 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "base/testing/eventually.h"
+#include "platform/linux/x_connection.h"
 #include "platform/testing/gnome_desktop.h"
 #include "platform/testing/test_window.h"
+
+#include <X11/extensions/XInput2.h>  // after GoogleTest, because of its macros
 
 namespace quillomar::platform {
 namespace {
 
 using testing::TestWindow;
 
-/// Returns the pixel as 0xRRGGBB.
-std::uint32_t pixel(const CapturedFrame& frame, std::size_t x, std::size_t y) {
-    const std::uint8_t* bgra = &frame.pixels->at(4 * (y * frame.width + x));
-    return static_cast<std::uint32_t>(bgra[2] << 16 | bgra[1] << 8 | bgra[0]);
+constexpr std::uint16_t kA = 0;  ///< key code
+
+/// Returns true if GNOME's X server has the simulated mouse and keyboard. Its programs receive no input
+/// before.
+bool has_input_devices() {
+    const XConnection server = XConnection::open().value();
+    int count = 0;
+    XIDeviceInfo* const devices = XIQueryDevice(server.get(), XIAllDevices, &count);
+    const auto exists = [&](std::string_view name) {
+        return std::any_of(devices, devices + count, [&](const XIDeviceInfo& device) {
+            return std::string_view(device.name).starts_with(name);
+        });
+    };
+    const bool complete = exists("xwayland-pointer") && exists("xwayland-keyboard");
+    XIFreeDeviceInfo(devices);
+    return complete;
 }
+
+/// Captures a desktop of 640x480 pixels.
+class GnomeDesktopTest : public ::testing::Test {
+ protected:
+    void SetUp() override { ASSERT_TRUE(testing::eventually("mouse and keyboard", has_input_devices)); }
+
+    std::unique_ptr<ScreenCapture> start_capture() {
+        const std::uint32_t display = desktop.screens->displays().value().at(0).number;
+        return desktop.screens->capture(display, {.frame_rate = 60, .include_cursor = false}).value();
+    }
+    /// Receives frames until `done` returns true.
+    template <typename Done>
+    void receive_until(Done&& done) {
+        const Instant deadline = base::monotonic_now() + testing::kTimeout;
+        while (!frame.pixels || !done()) {
+            auto next = capture->next_frame(deadline).value();
+            ASSERT_LT(base::monotonic_now(), deadline);
+            if (next) frame = *std::move(next);
+        }
+    }
+    /// Returns the pixel as 0xRRGGBB.
+    std::uint32_t pixel(std::size_t x, std::size_t y) const {
+        const std::uint8_t* bgra = &frame.pixels->at(4 * (y * frame.width + x));
+        return static_cast<std::uint32_t>(bgra[2] << 16 | bgra[1] << 8 | bgra[0]);
+    }
+    void press(std::uint8_t modifiers) {
+        EXPECT_TRUE(desktop.input->key(kA, true, modifiers));
+        EXPECT_TRUE(desktop.input->key(kA, false, modifiers));
+    }
+
+    testing::GnomeDesktop gnome;
+    Desktop desktop = own_desktop();
+    std::unique_ptr<ScreenCapture> capture = start_capture();
+    CapturedFrame frame;
+};
 
 void rotate_display() {
     Bus bus = Bus::session().value();
@@ -31,33 +83,22 @@ void rotate_display() {
     ASSERT_TRUE(applied) << applied.error().reason;
 }
 
-TEST(GnomeDesktop, IsCapturedAndControlled) {
-    testing::GnomeDesktop gnome("640x480");
+TEST_F(GnomeDesktopTest, CapturesTheScreenAndThenOnlyChanges) {
     TestWindow window(640, 480);
     window.fill(0, 0, 640, 480, 0x102030);
-    const Desktop desktop = own_desktop();
-    ASSERT_TRUE(desktop.screens->permitted());
-    const Display display = desktop.screens->displays().value().at(0);
-    EXPECT_EQ(std::pair(display.width, display.height), std::pair(640u, 480u));
-    const auto capture =
-        desktop.screens->capture(display.number, {.frame_rate = 60, .include_cursor = false}).value();
-    CapturedFrame frame;
-    const auto next_frame_until = [&](auto&& done) {
-        const Instant deadline = base::monotonic_now() + testing::kTimeout;
-        while (!frame.pixels || !done()) {
-            auto next = capture->next_frame(deadline).value();
-            ASSERT_LT(base::monotonic_now(), deadline);
-            if (next) frame = *std::move(next);
-        }
-    };
-
-    next_frame_until([&] { return pixel(frame, 320, 240) == 0x102030; });
+    receive_until([&] { return pixel(320, 240) == 0x102030; });
+    EXPECT_EQ(std::pair(frame.width, frame.height), std::pair(640u, 480u));
     window.fill(200, 300, 20, 5, 0xFF8001);
-    next_frame_until([&] { return pixel(frame, 219, 304) == 0xFF8001; });
+    receive_until([&] { return pixel(219, 304) == 0xFF8001; });
     ASSERT_TRUE(frame.dirty_rects);
     EXPECT_TRUE(contains(bounding_rect(*frame.dirty_rects), {200, 300, 20, 5}));
     EXPECT_LT(bounding_rect(*frame.dirty_rects).height, 480u) << "the rest hasn't changed";
+}
 
+TEST_F(GnomeDesktopTest, ProgramsReceiveTheMouse) {
+    TestWindow window(640, 480);
+    window.fill(0, 0, 640, 480, 0x102030);
+    receive_until([&] { return pixel(320, 240) == 0x102030; });
     EXPECT_TRUE(desktop.input->pointer(PointerEvent::LeftDown, 300, 200));
     EXPECT_TRUE(desktop.input->pointer(PointerEvent::LeftUp, 310, 210));
     EXPECT_EQ(window.events(2), (std::vector<std::string>{"+1", "-1"}));
@@ -66,25 +107,81 @@ TEST(GnomeDesktop, IsCapturedAndControlled) {
         const auto position = desktop.pointer->position();
         return position && position->x == 310 && position->y == 210;
     }));
+    EXPECT_TRUE(desktop.input->wheel(-50, 0));
+    EXPECT_EQ(window.events(2), (std::vector<std::string>{"+5", "-5"}));
+}
 
+TEST_F(GnomeDesktopTest, ProgramsReceiveTheKeyboard) {
     TestWindow editor(200, 100, true);
-    constexpr std::uint16_t kA = 0;
-    for (const std::uint8_t modifiers : {std::uint8_t{0}, KeyModifier::kCapsLock, std::uint8_t{0}}) {
-        EXPECT_TRUE(desktop.input->key(kA, true, modifiers));
-        EXPECT_TRUE(desktop.input->key(kA, false, modifiers));
-    }
+    for (const std::uint8_t modifiers : {std::uint8_t{0}, KeyModifier::kCapsLock, std::uint8_t{0}})
+        press(modifiers);
     EXPECT_TRUE(desktop.input->text(U'+'));
     EXPECT_EQ(editor.typed(4), "aAa+");
+    press(KeyModifier::kShift);
+    press(0);
+    EXPECT_EQ(editor.typed(6), "aAa+Aa") << "the modifier was pressed before the session";
+}
 
+TEST_F(GnomeDesktopTest, SessionContinuesWhenTheDisplayIsRotated) {
+    TestWindow editor(200, 100, true);
+    EXPECT_TRUE(desktop.input->key(kA, true, 0));
+    EXPECT_EQ(editor.typed(1).front(), 'a');
     rotate_display();
-    next_frame_until([&] { return frame.width == 480 && frame.height == 640; });
-    EXPECT_TRUE(desktop.input->pointer(PointerEvent::Moved, 100, 600)) << "in the new session";
+    receive_until([&] { return frame.width == 480 && frame.height == 640; });
+    EXPECT_TRUE(desktop.input->pointer(PointerEvent::Moved, 100, 600));
+    // GNOME has released the key. The controller sends it again, because the user still holds it.
+    const std::size_t typed = editor.typed(0).size();
+    EXPECT_TRUE(desktop.input->key(kA, true, 0));
+    EXPECT_GT(editor.typed(typed + 1).size(), typed);
+}
 
+TEST_F(GnomeDesktopTest, SessionContinuesWhenPipewireIsRestarted) {
+    receive_until([] { return true; });
+    gnome.restart_pipewire();
+    frame = {};
+    receive_until([] { return true; });
+}
+
+TEST_F(GnomeDesktopTest, ReplacedCapturesUseNoResourcesOfTheDesktop) {
+    std::ptrdiff_t open_files = 0;
+    for (int i = 0; i < 10; ++i) {
+        auto next = start_capture();
+        EXPECT_TRUE(next->next_frame(base::monotonic_now() + testing::kTimeout).value());
+        capture = std::move(next);
+        if (i == 1) open_files = gnome.open_files();
+    }
+    EXPECT_LT(gnome.open_files(), open_files + 30) << "each recording has about 30 buffers and connections";
+}
+
+TEST_F(GnomeDesktopTest, CaptureEndsWhenTheUserLogsOut) {
     gnome.end();
     std::expected<std::optional<CapturedFrame>, CaptureError> last;
     while (last) last = capture->next_frame(base::monotonic_now() + testing::kTimeout);
     EXPECT_TRUE(std::holds_alternative<capture_error::DeviceUnavailable>(last.error()));
     EXPECT_FALSE(desktop.screens->displays());
+}
+
+TEST(GnomeScreen, IsOnlyShownAgainIfItIsBlankAndNotLocked) {
+    const testing::MessageBus bus;
+    struct {
+        std::uint32_t blank_seconds;
+        int locked;
+        bool shown;
+    } cases[] = {{60, 0, true}, {60, 1, false}, {5, 0, false}, {0, 0, false}};
+    for (const auto& [blank_seconds, locked, shown] : cases) {
+        base::Guarded<bool> ended;
+        const testing::BusProgram login_manager({"org.freedesktop.login1"}, [&](sd_bus_message* call) {
+            return sd_bus_reply_method_return(call, "v", "b", locked);
+        });
+        const testing::BusProgram screen({"org.gnome.Shell.ScreenShield"}, [&](sd_bus_message* call) {
+            if (sd_bus_message_is_method_call(call, nullptr, "GetActiveTime"))
+                return sd_bus_reply_method_return(call, "u", blank_seconds);
+            ended.set(sd_bus_message_is_method_call(call, nullptr, "SetActive"));
+            return sd_bus_reply_method_return(call, "");
+        });
+        end_blank_gnome_screen();
+        EXPECT_EQ(ended.get(), shown) << blank_seconds << " seconds, locked: " << locked;
+    }
 }
 
 }  // namespace

@@ -38,29 +38,48 @@ constexpr std::array<std::uint16_t, 132> kKeys = [] {
     return keys;
 }();
 
+struct Modifier {
+    std::uint8_t flag;  ///< bit of KeyModifier
+    std::uint16_t left, right;
+};
+constexpr Modifier kModifiers[] = {{KeyModifier::kShift, KEY_LEFTSHIFT, KEY_RIGHTSHIFT},
+                                   {KeyModifier::kControl, KEY_LEFTCTRL, KEY_RIGHTCTRL},
+                                   {KeyModifier::kOption, KEY_LEFTALT, KEY_RIGHTALT},
+                                   {KeyModifier::kCommand, KEY_LEFTMETA, KEY_RIGHTMETA}};
+
 bool is_modifier(std::uint16_t key) {
-    constexpr std::uint16_t kModifiers[] = {KEY_LEFTCTRL, KEY_RIGHTCTRL, KEY_LEFTSHIFT, KEY_RIGHTSHIFT,
-                                            KEY_LEFTALT,  KEY_RIGHTALT,  KEY_LEFTMETA,  KEY_RIGHTMETA,
-                                            KEY_CAPSLOCK, KEY_NUMLOCK};
-    return std::ranges::find(kModifiers, key) != std::end(kModifiers);
+    return key == KEY_CAPSLOCK || key == KEY_NUMLOCK ||
+           std::ranges::any_of(kModifiers,
+                               [&](const Modifier& each) { return key == each.left || key == each.right; });
 }
+bool is_keypad_digit(std::uint16_t key) { return key >= KEY_KP7 && key <= KEY_KPDOT; }
 
 }  // namespace
 
 bool GnomeInput::key(std::uint16_t key_code, bool down, std::uint8_t modifiers) {
     const std::uint16_t key = key_code < kKeys.size() ? kKeys[key_code] : 0;
     const auto session = session_->current();
-    if (key == 0) return false;
-    const bool repeated = held_keys_.change([&](std::bitset<256>& held) {
-        const bool same = held[key] == down;
-        held[key] = down;
-        return same;
-    });
-    if (!session) return false;
-    if (repeated) return true;  // programs on Wayland repeat held keys themselves
-    if (down && !is_modifier(key))
-        session->set_locks(modifiers & KeyModifier::kCapsLock, modifiers & KeyModifier::kNumLock);
-    return session->press(key, down);
+    if (key == 0 || !session) return false;
+    // Programs on Wayland repeat held keys themselves.
+    if (!down || is_modifier(key) || session->is_pressed(key)) return session->press(key, down);
+
+    const auto set_lock = [&](std::uint16_t lock, bool on) {
+        if (session->is_locked(lock) == on) return;
+        session->press(lock, true);
+        session->press(lock, false);
+    };
+    set_lock(KEY_CAPSLOCK, modifiers & KeyModifier::kCapsLock);
+    if (is_keypad_digit(key)) set_lock(KEY_NUMLOCK, modifiers & KeyModifier::kNumLock);
+    // Only the flag is set if the user has pressed the modifier before the remote desktop had the focus.
+    std::vector<std::uint16_t> missing;
+    for (const auto& [flag, left, right] : kModifiers) {
+        if (modifiers & flag && !session->is_pressed(left) && !session->is_pressed(right))
+            missing.push_back(left);
+    }
+    for (const std::uint16_t modifier : missing) session->press(modifier, true);
+    const bool pressed = session->press(key, true);
+    for (const std::uint16_t modifier : missing) session->press(modifier, false);
+    return pressed;
 }
 
 bool GnomeInput::text(char32_t character) {
@@ -95,8 +114,8 @@ bool GnomeInput::pointer(PointerEvent event, std::int32_t x, std::int32_t y) {
 }
 
 bool GnomeInput::wheel(std::int32_t vertical, std::int32_t horizontal) {
-    constexpr double kPixelsPerUnit =
-        5;  // GNOME counts 10 units per click of a mouse wheel, X programs 50 pixels
+    // GNOME counts 10 units per click of a mouse wheel, and X programs 50 pixels.
+    constexpr double kPixelsPerUnit = 5;
     constexpr std::uint32_t kMouseWheel = 2;
     const auto session = session_->current();
     return session && session->notify("NotifyPointerAxis", "ddu", horizontal / kPixelsPerUnit,

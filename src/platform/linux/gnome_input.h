@@ -1,7 +1,5 @@
 #pragma once
 
-#include <bitset>
-
 #include "platform/input_poster.h"
 #include "platform/linux/gnome_desktop.h"
 
@@ -21,7 +19,6 @@ class GnomeInput : public InputPoster {
 
  private:
     const std::shared_ptr<SharedGnomeSession> session_;
-    base::Guarded<std::bitset<256>> held_keys_;
 };
 
 }  // namespace quillomar::platform

@@ -8,6 +8,7 @@
 
 #include "base/crc32c.h"
 #include "base/poll.h"
+#include "platform/linux/bus_screen_lock.h"
 
 namespace quillomar::platform {
 namespace {
@@ -86,10 +87,6 @@ std::map<std::string, Size> read_monitors(sd_bus_message* state) {
     return sizes;
 }
 
-auto area_of(const Display& display) {
-    return std::tuple(display.x, display.y, display.width, display.height);
-}
-
 /// Returns PermissionDenied while the screen is locked.
 std::expected<std::string, CaptureError> create_session(Bus& bus) {
     auto session = ask(bus, kRemoteDesktop, "CreateSession", "");
@@ -158,6 +155,19 @@ bool turn_on_gnome_displays() {
     return bus && ask(*bus, properties, "Set", "ssv", kDisplayConfig.interface, "PowerSaveMode", "i", kOn);
 }
 
+void end_blank_gnome_screen() {
+    // If automatic locking is on, GNOME locks the screen soon after blanking it. Ending a blank screen at
+    // that moment could unlock it.
+    constexpr std::uint32_t kMinSeconds = 15;
+    const BusObject screen{"org.gnome.Shell.ScreenShield", "/org/gnome/ScreenSaver", "org.gnome.ScreenSaver"};
+    auto bus = Bus::session();
+    if (!bus || locked_by_login_manager() != false) return;
+    const auto blank = ask(*bus, screen, "GetActiveTime", "");
+    std::uint32_t seconds = 0;
+    if (blank) sd_bus_message_read(blank->get(), "u", &seconds);
+    if (seconds >= kMinSeconds) (void)ask(*bus, screen, "SetActive", "b", 0);
+}
+
 bool GnomeSession::available() {
     auto bus = Bus::session();
     const BusObject peer{kRemoteDesktop.service, kRemoteDesktop.path, "org.freedesktop.DBus.Peer"};
@@ -189,6 +199,7 @@ Outcome<CaptureError> GnomeSession::open() {
                        sd_bus_message_read(signal, "u", &pipewire_nodes_[sd_bus_message_get_path(signal)]);
                    });
     bus_.on_signal(remote_desktop(), "Closed", [this](sd_bus_message*) { closed_ = true; });
+    bus_.on_signal(kDisplayConfig, "MonitorsChanged", [this](sd_bus_message*) { displays_changed_ = true; });
     bus_.on_signal({"org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus"},
                    "NameOwnerChanged", [this](sd_bus_message* signal) {
                        const char* service = "";
@@ -204,13 +215,17 @@ Outcome<CaptureError> GnomeSession::open() {
     return {};
 }
 
-std::expected<GnomeSession::Recording, CaptureError> GnomeSession::record(std::uint32_t number) {
+std::expected<std::shared_ptr<const GnomeSession::Recording>, CaptureError> GnomeSession::record(
+    std::uint32_t number) {
     constexpr std::uint32_t kPointerSeparately = 2;
     std::lock_guard lock(bus_lock_);
     TRY(const std::vector<GnomeDisplay> displays, gnome_displays(bus_));
     const auto display =
         std::ranges::find(displays, number, [](const GnomeDisplay& each) { return each.display.number; });
     if (display == displays.end()) return fail(DeviceUnavailable{"the display is gone"});
+    for (const auto& recording : recordings_) {
+        if (recording.use_count() == 1 && recording->display == *display) return recording;
+    }
     TRY(const BusMessage created,
         ask(bus_, {kScreenCast.service, screen_cast_path_.c_str(), "org.gnome.Mutter.ScreenCast.Session"},
             "RecordMonitor", "sa{sv}", display->connector.c_str(), 1, "cursor-mode", "u",
@@ -218,16 +233,16 @@ std::expected<GnomeSession::Recording, CaptureError> GnomeSession::record(std::u
     const std::string path = read_path(created);
     TRY_DO(ask(bus_, {kScreenCast.service, path.c_str(), kStreamInterface}, "Start", ""));
     const Instant deadline = base::monotonic_now() + kTimeout;
-    while (bus_.process_events() && !closed_ && !pipewire_nodes_.contains(path)) {
-        if (base::monotonic_now() >= deadline) return fail(DeviceUnavailable{"GNOME records no frames"});
+    while (bus_.process_events() && !closed_ && !pipewire_nodes_.contains(path) &&
+           base::monotonic_now() < deadline) {
         (void)base::wait_for_input({bus_.descriptor()}, deadline);
     }
-    recordings_.push_back({*display, path, pipewire_nodes_[path]});
-    return recordings_.back();
+    if (!pipewire_nodes_.contains(path)) return fail(DeviceUnavailable{"GNOME records no frames"});
+    return recordings_.emplace_back(std::make_shared<const Recording>(*display, path, pipewire_nodes_[path]));
 }
 
 GnomeSession::~GnomeSession() {
-    if (!path_.empty() && !end()) (void)ask(bus_, remote_desktop(), "Stop", "");
+    if (!path_.empty() && bus_.process_events() && !closed_) (void)ask(bus_, remote_desktop(), "Stop", "");
 }
 
 void GnomeSession::read_properties(sd_bus_message* message) {
@@ -256,51 +271,49 @@ bool GnomeSession::move_pointer(std::int32_t x, std::int32_t y) {
     std::lock_guard lock(bus_lock_);
     if (recordings_.empty()) return false;
     // The position is relative to a recording, but can be on another display.
-    const auto& [origin, path, node] = recordings_.front();
+    const auto& [origin, path, node] = *recordings_.front();
     return bus_.post(remote_desktop(), "NotifyPointerMotionAbsolute", "sdd", path.c_str(),
                      (x - origin.display.x) * origin.scale(), (y - origin.display.y) * origin.scale());
 }
 
-bool GnomeSession::press(std::uint32_t key, bool down) {
+bool GnomeSession::press(std::uint16_t key, bool down) {
     if (end()) return false;
     std::lock_guard lock(bus_lock_);
+    if (pressed_keys_[key] == down) return true;
+    pressed_keys_[key] = down;
     // GNOME reports the new state only after a delay.
     if (down && key == KEY_CAPSLOCK) caps_lock_ = !caps_lock_;
     if (down && key == KEY_NUMLOCK) num_lock_ = !num_lock_;
-    return bus_.post(remote_desktop(), "NotifyKeyboardKeycode", "ub", key, int{down});
+    return bus_.post(remote_desktop(), "NotifyKeyboardKeycode", "ub", std::uint32_t{key}, int{down});
 }
 
-void GnomeSession::set_locks(bool caps_lock, bool num_lock) {
-    const auto [old_caps_lock, old_num_lock] = [&] {
-        std::lock_guard lock(bus_lock_);
-        return std::pair(caps_lock_ != 0, num_lock_ != 0);
-    }();
-    for (const bool down : {true, false}) {
-        if (caps_lock != old_caps_lock) press(KEY_CAPSLOCK, down);
-        if (num_lock != old_num_lock) press(KEY_NUMLOCK, down);
-    }
+bool GnomeSession::is_pressed(std::uint16_t key) {
+    std::lock_guard lock(bus_lock_);
+    return pressed_keys_[key];
 }
 
+bool GnomeSession::is_locked(std::uint16_t key) {
+    std::lock_guard lock(bus_lock_);
+    return key == KEY_CAPSLOCK ? caps_lock_ : num_lock_;
+}
+
+/// GNOME doesn't report why it closes a session. It does so when the screen is locked, when a recorded
+/// display changes, and when the user clicks the icon.
 std::optional<CaptureError> GnomeSession::end() {
     std::lock_guard lock(bus_lock_);
-    if (!end_ && (!bus_.process_events() || closed_)) end_ = find_reason();
-    return end_;
-}
-
-/// GNOME doesn't report why it closes a session, but the reason can be seen from what has changed.
-CaptureError GnomeSession::find_reason() {
+    if (end_) return end_;
+    if (!closed_) displays_changed_ = false;  // GNOME has kept the session
+    if (bus_.process_events() && !closed_) return std::nullopt;
     const auto new_session = create_session(bus_);
-    if (!new_session) return new_session.error();
-    const auto displays = gnome_displays(bus_);
-    if (!displays) return displays.error();
-    const auto unchanged = [&](const Recording& recording) {
-        return std::ranges::any_of(*displays, [&](const GnomeDisplay& each) {
-            return each.connector == recording.display.connector &&
-                   area_of(each.display) == area_of(recording.display.display);
-        });
-    };
-    if (!std::ranges::all_of(recordings_, unchanged)) return DeviceUnavailable{"a display has changed"};
-    return StoppedByUser{};
+    (void)bus_.process_events();
+    if (!new_session) {
+        end_ = new_session.error();
+    } else if (displays_changed_) {
+        end_ = DeviceUnavailable{"a display has changed"};
+    } else {
+        end_ = StoppedByUser{};
+    }
+    return end_;
 }
 
 }  // namespace quillomar::platform

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <bitset>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -20,6 +21,7 @@ struct GnomeDisplay {
 
     /// Returns the number of pixels per point.
     double scale() const { return static_cast<double>(display.pixel_width) / display.width; }
+    bool operator==(const GnomeDisplay&) const = default;
 };
 
 /// Returns all displays, starting with the primary one.
@@ -27,6 +29,10 @@ std::expected<std::vector<GnomeDisplay>, CaptureError> gnome_displays(Bus& bus);
 
 /// Returns false if GNOME isn't running.
 bool turn_on_gnome_displays();
+
+/// Shows the desktop again if GNOME has blanked the screen of an idle computer. GNOME allows no session then,
+/// even if the screen isn't locked. Does nothing if it is locked.
+void end_blank_gnome_screen();
 
 /// A session in which GNOME lets this process capture and control the desktop. GNOME shows an icon in its top
 /// bar as long as the session exists. Thread-safe.
@@ -46,8 +52,9 @@ class GnomeSession {
         std::string path;                 ///< of the D-Bus object
         std::uint32_t pipewire_node = 0;  ///< provides the frames
     };
-    /// Records a display until the session is closed.
-    std::expected<Recording, CaptureError> record(std::uint32_t display);
+    /// Records a display until the session is closed. Only one stream can use the recording at a time. When
+    /// the caller has released it, later calls return it again, because GNOME can't end a single recording.
+    std::expected<std::shared_ptr<const Recording>, CaptureError> record(std::uint32_t display);
 
     /// Returns std::nullopt until GNOME closes the session, and then the reason: StoppedByUser if the user
     /// has clicked the icon, PermissionDenied if the screen was locked, or DeviceUnavailable if a recorded
@@ -65,10 +72,12 @@ class GnomeSession {
 
     /// Moves the pointer. Display::x explains the position. Returns false if no display is being recorded.
     bool move_pointer(std::int32_t x, std::int32_t y);
-    /// Presses or releases a key. `key` is its code in linux/input-event-codes.h.
-    bool press(std::uint32_t key, bool down);
-    /// Switches Caps Lock and Num Lock on or off.
-    void set_locks(bool caps_lock, bool num_lock);
+    /// Presses or releases a key. `key` is its code in linux/input-event-codes.h. Does nothing if the key is
+    /// already pressed or released.
+    bool press(std::uint16_t key, bool down);
+    bool is_pressed(std::uint16_t key);
+    /// Returns true if Caps Lock or Num Lock is active.
+    bool is_locked(std::uint16_t key);
 
     struct PointerState {
         std::optional<PointerPosition> position;
@@ -83,17 +92,18 @@ class GnomeSession {
     }
     Outcome<CaptureError> open();
     void read_properties(sd_bus_message* message);
-    CaptureError find_reason();
 
     std::mutex bus_lock_;  ///< guards the fields below
     Bus bus_;
     std::string path_;
     std::string screen_cast_path_;
     std::string id_;
-    std::vector<Recording> recordings_;
+    std::vector<std::shared_ptr<const Recording>> recordings_;
     std::map<std::string, std::uint32_t> pipewire_nodes_;  ///< by the path of the recording
+    std::bitset<256> pressed_keys_;
     int caps_lock_ = 0;
     int num_lock_ = 0;
+    bool displays_changed_ = false;
     bool closed_ = false;
     std::optional<CaptureError> end_;
 };

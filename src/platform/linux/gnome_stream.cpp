@@ -52,12 +52,12 @@ class PipewireLock {
 std::expected<std::unique_ptr<GnomeStream>, CaptureError> GnomeStream::connect(
     std::shared_ptr<GnomeSession> session, std::uint32_t display, std::uint32_t frame_rate) {
     TRY(auto recording, session->record(display));
-    std::unique_ptr<GnomeStream> stream(new GnomeStream(std::move(session), std::move(recording.display)));
-    TRY_DO(stream->connect(recording.pipewire_node, frame_rate));
+    std::unique_ptr<GnomeStream> stream(new GnomeStream(std::move(session), std::move(recording)));
+    TRY_DO(stream->connect(frame_rate));
     return stream;
 }
 
-Outcome<CaptureError> GnomeStream::connect(std::uint32_t node, std::uint32_t frame_rate) {
+Outcome<CaptureError> GnomeStream::connect(std::uint32_t frame_rate) {
     pw_init(nullptr, nullptr);
     loop_ = pw_thread_loop_new("screen-cast", nullptr);
     if (!loop_ || pw_thread_loop_start(loop_) < 0) return fail(DeviceUnavailable{"PipeWire has no thread"});
@@ -106,7 +106,8 @@ Outcome<CaptureError> GnomeStream::connect(std::uint32_t node, std::uint32_t fra
         SPA_POD_CHOICE_RANGE_Fraction(&wanted, &lowest, &highest)));
     constexpr auto kFlags =
         static_cast<pw_stream_flags>(PW_STREAM_FLAG_AUTOCONNECT | PW_STREAM_FLAG_MAP_BUFFERS);
-    const int status = pw_stream_connect(stream_, PW_DIRECTION_INPUT, node, kFlags, &format, 1);
+    const int status =
+        pw_stream_connect(stream_, PW_DIRECTION_INPUT, recording_->pipewire_node, kFlags, &format, 1);
     if (status < 0) return fail(DeviceUnavailable{"PipeWire refuses the stream"});
     return {};
 }
@@ -170,9 +171,9 @@ void GnomeStream::read_pointer(const spa_buffer& buffer) {
     const auto* const pointer = static_cast<const spa_meta_cursor*>(
         spa_buffer_find_meta_data(&buffer, SPA_META_Cursor, sizeof(spa_meta_cursor)));
     if (!pointer || !spa_meta_cursor_is_valid(pointer)) return;  // it is on another display
-    const double scale = display_.scale();
-    const PointerPosition position{display_.display.x + pointer->position.x / scale,
-                                   display_.display.y + pointer->position.y / scale};
+    const GnomeDisplay& display = recording_->display;
+    const PointerPosition position{display.display.x + pointer->position.x / display.scale(),
+                                   display.display.y + pointer->position.y / display.scale()};
     const bool new_picture = pointer->bitmap_offset != 0;
     auto picture = new_picture ? picture_of(*pointer) : nullptr;
     session_->pointer.change([&](GnomeSession::PointerState& state) {

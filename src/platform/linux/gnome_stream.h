@@ -31,9 +31,10 @@ class GnomeStream {
     std::expected<std::optional<Picture>, CaptureError> next_picture(Instant deadline);
 
  private:
-    GnomeStream(std::shared_ptr<GnomeSession> session, GnomeDisplay display)
-        : session_(std::move(session)), display_(std::move(display)) {}
-    Outcome<CaptureError> connect(std::uint32_t node, std::uint32_t frame_rate);
+    GnomeStream(std::shared_ptr<GnomeSession> session,
+                std::shared_ptr<const GnomeSession::Recording> recording)
+        : session_(std::move(session)), recording_(std::move(recording)) {}
+    Outcome<CaptureError> connect(std::uint32_t frame_rate);
 
     // These are called on PipeWire's thread.
     void on_format(const spa_pod* format);
@@ -42,7 +43,7 @@ class GnomeStream {
     Picture copy(const spa_data& data);
 
     const std::shared_ptr<GnomeSession> session_;
-    const GnomeDisplay display_;
+    const std::shared_ptr<const GnomeSession::Recording> recording_;
     pw_thread_loop* loop_ = nullptr;
     pw_context* context_ = nullptr;
     pw_stream* stream_ = nullptr;

@@ -16,19 +16,16 @@ namespace quillomar::testing {
 class GnomeDesktop {
  public:
     explicit GnomeDesktop(const std::string& size = "640x480") {
-        const std::filesystem::path folder = std::getenv("XDG_RUNTIME_DIR");  // set by MessageBus
-        environment_.set("HOME", folder.string());
-        pipewire_.emplace(std::vector<std::string>{"pipewire"});
-        wait_for(folder / "pipewire-0");
-        session_manager_.emplace(std::vector<std::string>{"wireplumber"});
-        const std::filesystem::path ready = folder / "ready";
-        const std::string report = "echo $DISPLAY $XAUTHORITY > " + ready.string() + ".new && mv " +
+        environment_.set("HOME", folder_.string());
+        start_pipewire();
+        const std::filesystem::path ready = folder_ / "ready";
+        const std::string report = "echo $PPID $DISPLAY $XAUTHORITY > " + ready.string() + ".new && mv " +
                                    ready.string() + ".new " + ready.string() + " && exec sleep infinity";
         display_server_.emplace(std::vector<std::string>{
             "mutter", "--headless", "--wayland", "--virtual-monitor", size, "--", "sh", "-c", report});
         wait_for(ready);
         std::string display, authority;
-        std::ifstream(ready) >> display >> authority;
+        std::ifstream(ready) >> process_ >> display >> authority;
         environment_.set("DISPLAY", display);
         environment_.set("XAUTHORITY", authority);
     }
@@ -36,7 +33,25 @@ class GnomeDesktop {
     /// Simulates a logout.
     void end() { display_server_->end(); }
 
+    void restart_pipewire() {
+        session_manager_.reset();
+        pipewire_.reset();
+        std::filesystem::remove(folder_ / "pipewire-0");
+        start_pipewire();
+    }
+
+    /// Returns the number of files, connections and buffers that the display server has open.
+    std::ptrdiff_t open_files() const {
+        return std::distance(std::filesystem::directory_iterator("/proc/" + process_ + "/fd"), {});
+    }
+
  private:
+    void start_pipewire() {
+        pipewire_.emplace(std::vector<std::string>{"pipewire"});
+        wait_for(folder_ / "pipewire-0");
+        session_manager_.emplace(std::vector<std::string>{"wireplumber"});
+    }
+
     static void wait_for(const std::filesystem::path& file) {
         const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(30);
         while (!std::filesystem::exists(file)) {
@@ -46,10 +61,12 @@ class GnomeDesktop {
     }
 
     MessageBus bus_;
+    const std::filesystem::path folder_ = std::getenv("XDG_RUNTIME_DIR");  // set by MessageBus
     ScopedEnvironment environment_;
     std::optional<ChildProgram> pipewire_;
     std::optional<ChildProgram> session_manager_;
     std::optional<ChildProgram> display_server_;
+    std::string process_;
 };
 
 }  // namespace quillomar::testing

@@ -25,13 +25,14 @@ class TestWindow {
         XSetWindowAttributes attributes{};
         attributes.override_redirect = !managed;
         attributes.event_mask = KeyPressMask | KeyReleaseMask | ButtonPressMask | ButtonReleaseMask |
-                                PointerMotionMask | ExposureMask;
+                                PointerMotionMask | ExposureMask | FocusChangeMask;
         window_ = XCreateWindow(display_, DefaultRootWindow(display_), 0, 0, width, height, 0, CopyFromParent,
                                 InputOutput, CopyFromParent, CWOverrideRedirect | CWEventMask, &attributes);
         XMapRaised(display_, window_);
-        XEvent shown;
-        XWindowEvent(display_, window_, ExposureMask, &shown);
+        XEvent event;
+        XWindowEvent(display_, window_, ExposureMask, &event);
         if (!managed) XSetInputFocus(display_, window_, RevertToNone, CurrentTime);
+        XWindowEvent(display_, window_, FocusChangeMask, &event);
         method_ = XOpenIM(display_, nullptr, nullptr, nullptr);
         context_ = XCreateIC(method_, XNInputStyle, XIMPreeditNothing | XIMStatusNothing, XNClientWindow,
                              window_, nullptr);
