@@ -109,7 +109,7 @@ TEST_F(FilesTest, InterruptedFileContinuesInTheNextSession) {
     const auto next = connect();
     session.reset();
     EXPECT_NE(interrupted->end.get_future().get(), "ok");
-    const std::uint64_t left = fs::file_size(here / "large.part");
+    const std::uint64_t left = fs::file_size(here / ".large.part");
     EXPECT_GT(left, 0U);
     const auto continued = pull(*next, "large", 2);
     EXPECT_EQ(continued->end.get_future().get(), "ok");
@@ -119,7 +119,7 @@ TEST_F(FilesTest, InterruptedFileContinuesInTheNextSession) {
 
 TEST_F(FilesTest, InterruptedFileContinuesAfterAControllerCrash) {
     write("large", 50'000'000);
-    const fs::path partial = here / "large.part";
+    const fs::path partial = here / ".large.part";
     const auto inode = [](const fs::path& file) {
         struct stat status{};
         return ::stat(file.c_str(), &status) == 0 && status.st_size > 0 ? status.st_ino : 0;

@@ -1,8 +1,11 @@
 #include "client/files/file_pull.h"
 
+#include <sys/xattr.h>
+
 #include <fstream>
 #include <future>
 
+#include "base/hex.h"
 #include "base/testing/refused_calls.h"
 #include "base/testing/temporary_folder.h"
 #include "client/files/file_pull_queue.h"
@@ -175,10 +178,10 @@ TEST_F(Pull, DoesntTouchOtherFiles) {
         ASSERT_TRUE(base::store_file(folder / "new" / name, bytes_of("mine")));
     };
     fs::create_directory(folder / "new");
-    write("report.part");
+    write(".report.part");
     host.file = content(5000);
     EXPECT_EQ(pull_while_serving(), "done");
-    EXPECT_EQ(files(), (std::vector<std::string>{"report", "report.part"}));
+    EXPECT_EQ(files(), (std::vector<std::string>{".report.part", "report"}));
     EXPECT_EQ(pull(request()), "protocol: pull destination already exists");
 
     fs::remove(folder / "new/report");
@@ -188,15 +191,15 @@ TEST_F(Pull, DoesntTouchOtherFiles) {
     };
     EXPECT_EQ(pull_while_serving(), "io: File exists (os error 17)");
     EXPECT_EQ(text_of(received()), "mine");
-    EXPECT_EQ(files(), (std::vector<std::string>{"report", "report.part"}));
+    EXPECT_EQ(files(), (std::vector<std::string>{".report.part", "report"}));
 
-    for (const char* name : {"report", "report.part"}) fs::remove(folder / "new" / name);
+    for (const char* name : {".report.part", "report"}) fs::remove(folder / "new" / name);
     host.loses = [](PayloadType) { return false; };
     EXPECT_EQ(pull_while_serving(), "done");
-    fs::rename(folder / "new/report", folder / "new/report.part");
+    fs::rename(folder / "new/report", folder / "new/.report.part");
     host.file = content(6000);
     EXPECT_EQ(pull_while_serving(), "done");
-    EXPECT_EQ(files(), (std::vector<std::string>{"report", "report.part"}))
+    EXPECT_EQ(files(), (std::vector<std::string>{".report.part", "report"}))
         << "the user has renamed the first";
 }
 
@@ -233,10 +236,10 @@ TEST_F(Pull, ContinuesInTheNextSession) {
         watch.bytes = 0;
         disconnect_after(200'000, first);
         EXPECT_EQ(pull_while_serving(first), "protocol: file payload timeout");
-        ASSERT_EQ(files(), std::vector<std::string>{"report.part"});
-        const std::uint64_t bytes = fs::file_size(folder / "new/report.part");
+        ASSERT_EQ(files(), std::vector<std::string>{".report.part"});
+        const std::uint64_t bytes = fs::file_size(folder / "new/.report.part");
         EXPECT_GE(bytes, 200'000u);
-        if (one.damaged) std::fstream(folder / "new/report.part", std::ios::in | std::ios::out).put('x');
+        if (one.damaged) std::fstream(folder / "new/.report.part", std::ios::in | std::ios::out).put('x');
 
         next.file = one.next_file;
         EXPECT_EQ(pull_while_serving(next), one.outcome);
@@ -254,8 +257,8 @@ TEST_F(Pull, ContinuesAfterTheHostWasSilent) {
     silent.loses = [this](PayloadType) { return watch.bytes >= 200'000; };
     EXPECT_EQ(pull_while_serving(silent), "protocol: file payload timeout");
     EXPECT_FALSE(silent.transfers->session_ended());
-    ASSERT_EQ(files(), std::vector<std::string>{"report.part"});
-    const std::uint64_t bytes = fs::file_size(folder / "new/report.part");
+    ASSERT_EQ(files(), std::vector<std::string>{".report.part"});
+    const std::uint64_t bytes = fs::file_size(folder / "new/.report.part");
 
     EXPECT_EQ(pull_while_serving(next), "done");
     EXPECT_EQ(next.start_offset, bytes);
@@ -349,20 +352,37 @@ TEST(PullDestination, ContinuesOnlyAbandonedPartialFiles) {
     {
         const PartialFile running = open("a");
         EXPECT_EQ(running.bytes, 4u);
-        EXPECT_EQ(open("a").file.temporary(), folder / "a.2.part");
+        EXPECT_EQ(open("a").file.temporary(), folder / ".a.2.part");
     }
-    EXPECT_FALSE(fs::exists(folder / "a.part"));
+    EXPECT_FALSE(fs::exists(folder / ".a.part"));
 
     for (const char* name : {"a", "b", "new"}) interrupt(name);
-    fs::rename(folder / "a.part", folder / "mine.part");
-    EXPECT_EQ(open("mine").file.temporary(), folder / "mine.2.part")
+    fs::rename(folder / ".a.part", folder / ".mine.part");
+    EXPECT_EQ(open("mine").file.temporary(), folder / ".mine.2.part")
         << "the user has renamed the partial file";
-    for (const char* name : {"mine.part", "b.part"})
+    for (const char* name : {".mine.part", ".b.part"})
         fs::last_write_time(folder / name, fs::file_time_type::clock::now() - std::chrono::days(8));
     remove_old_partial_files(folder.path());
-    EXPECT_TRUE(fs::exists(folder / "mine.part"));
-    EXPECT_TRUE(fs::exists(folder / "new.part"));
-    EXPECT_FALSE(fs::exists(folder / "b.part"));
+    EXPECT_TRUE(fs::exists(folder / ".mine.part"));
+    EXPECT_TRUE(fs::exists(folder / ".new.part"));
+    EXPECT_FALSE(fs::exists(folder / ".b.part"));
+}
+
+TEST(PullDestination, ContinuesPartialFilesOfEarlierVersions) {
+    const testing::TemporaryFolder folder;
+    const auto open = [&] { return open_partial_file(folder.path(), "a", crypto::Hash{1}, 10).value(); };
+    {
+        PartialFile partial = open();
+        ASSERT_TRUE(base::write_all(partial.file.file(), bytes_of("text")));
+        partial.file.keep();
+    }
+    fs::rename(folder / ".a.part", folder / "a.part");
+    EXPECT_EQ(open().bytes, 0U) << "a file of the user";
+    const std::string mark = base::to_hex(crypto::Hash{1}) + "a.part";
+    ASSERT_EQ(::setxattr((folder / "a.part").c_str(), "user.quillomar.download", mark.data(), mark.size(), 0),
+              0);
+    EXPECT_EQ(open().bytes, 4U);
+    EXPECT_TRUE(prepare_destination(folder.path(), "a.part")) << "a remote file can have this name";
 }
 
 TEST(PullDestination, NamesCanBeAsLongAsTheFileSystemAllows) {
@@ -372,7 +392,7 @@ TEST(PullDestination, NamesCanBeAsLongAsTheFileSystemAllows) {
     ASSERT_TRUE(prepare_destination(folder.path(), name));
     PartialFile partial = open_partial_file(folder.path(), name, {}, 10).value();
     const std::string partial_name = partial.file.temporary().filename();
-    EXPECT_EQ(partial_name, name.substr(0, 249) + ".part") << "no character is cut in half";
+    EXPECT_EQ(partial_name, "." + name.substr(0, 249) + ".part") << "no character is cut in half";
     EXPECT_TRUE(complete_partial_file(partial));
     EXPECT_TRUE(fs::exists(folder / name));
     EXPECT_EQ(transport::message(prepare_destination(folder.path(), name + "x").error()),

@@ -48,6 +48,10 @@ std::uint64_t size_of(const base::FileDescriptor& file) {
     return ::fstat(file.get(), &status) == 0 ? static_cast<std::uint64_t>(status.st_size) : 0;
 }
 
+fs::path partial_path(const fs::path& folder, const std::string& name, int number) {
+    return folder / base::with_suffix("." + name, number == 1 ? ".part" : fmt::format(".{}.part", number));
+}
+
 /// Downloads lock their partial files, so that no other download continues them.
 bool lock(const base::FileDescriptor& file) { return ::flock(file.get(), LOCK_EX | LOCK_NB) == 0; }
 
@@ -60,6 +64,18 @@ std::optional<base::FileDescriptor> open_abandoned(const fs::path& partial) {
         mark.size() == mark_of(partial, {}).size() && mark.ends_with(partial.filename().string());
     if (!is_ours || !lock(*file) || !base::is_at(*file, partial)) return std::nullopt;
     return *std::move(file);
+}
+
+/// Earlier versions left partial files as `NAME.part`. Renames such a file, so that its download continues.
+void rename_old_partial_file(const fs::path& folder, const std::string& name) {
+    const fs::path old = folder / base::with_suffix(name, ".part");
+    const fs::path partial = partial_path(folder, name, 1);
+    const auto abandoned = open_abandoned(old);
+    if (!abandoned || ::renameat2(AT_FDCWD, old.c_str(), AT_FDCWD, partial.c_str(), RENAME_NOREPLACE) != 0)
+        return;
+    std::string mark = read_mark(*abandoned);
+    mark.replace(mark.size() - old.filename().string().size(), std::string::npos, partial.filename());
+    write_mark(*abandoned, mark);
 }
 
 }  // namespace
@@ -82,9 +98,9 @@ Outcome<transport::ConnectError> prepare_destination(const fs::path& folder, con
 
 std::expected<PartialFile, base::IoError> open_partial_file(const fs::path& folder, const std::string& name,
                                                             const crypto::Hash& sha256, std::uint64_t size) {
+    rename_old_partial_file(folder, name);
     for (int number = 1; number <= kMaxPartialFiles; ++number) {
-        const fs::path partial =
-            folder / base::with_suffix(name, number == 1 ? ".part" : fmt::format(".{}.part", number));
+        const fs::path partial = partial_path(folder, name, number);
         const std::string mark = mark_of(partial, sha256);
         if (auto abandoned = open_abandoned(partial)) {
             const std::uint64_t bytes = size_of(*abandoned);

@@ -32,9 +32,10 @@ struct PartialFile {
     bool can_be_continued = true;  ///< false if the file system doesn't support locks or extended attributes
 };
 
-/// Opens `NAME.part`, or `NAME.2.part` and so on if the user has a file with that name. If an interrupted
-/// download of `name` has left its partial file, continues it if the remote file still has this digest and
-/// size; otherwise discards its content.
+/// Opens `.NAME.part`, or `.NAME.2.part` and so on if the user has a file with that name. The dot keeps these
+/// names apart from those of downloaded files, which never start with one. If an interrupted download of
+/// `name` has left its partial file, continues it if the remote file still has this digest and size;
+/// otherwise discards its content.
 std::expected<PartialFile, base::IoError> open_partial_file(const std::filesystem::path& folder,
                                                             const std::string& name,
                                                             const crypto::Hash& sha256, std::uint64_t size);
