@@ -176,6 +176,8 @@ TEST_F(RendezvousTest, RelayIsUsedIfRoutersBlockTheDirectPath) {
     singapore_->start();
     EXPECT_TRUE(runs(*controller)) << "the relay recognizes the session after its restart";
     EXPECT_EQ(path_of(std::move(controller)), "relay");
+    EXPECT_TRUE(testing::takes_less_than(8s, [&] { EXPECT_EQ(path_of(connect_from(other)), "relay"); }))
+        << "UDP is tried while TCP is silent";
 }
 
 TEST_F(RendezvousTest, SecondControllerAtTheRelayLearnsThatTheHostIsBusy) {
@@ -215,7 +217,7 @@ TEST_F(RendezvousTest, ADownloadContinuesAfterTheRelayWasRestarted) {
     start_host(one);
     const auto partial_bytes = [&] {
         std::error_code missing;
-        const std::uintmax_t bytes = std::filesystem::file_size(here / "large.part", missing);
+        const std::uintmax_t bytes = std::filesystem::file_size(here / ".large.part", missing);
         return missing ? 0 : bytes;
     };
     const std::string fetch = "fetch large " + here.path().string();

@@ -198,10 +198,10 @@ class HostConnector {
         const auto candidate = find_direct_candidate(offer);
         if (decision.federated) return attach_to_other_region(attempt_, *decision.federated);
         const bool has_tcp_relay = offer.tcp_relay && offer.relay_tcp_addr;
-        std::optional<BackgroundRelayConnection> background_connection;
+        const auto region = selected_pop_region_for_tcp(selected_pop());
+        std::optional<BackgroundRelayConnection> over_tcp;
+        if (has_tcp_relay && region) over_tcp.emplace(attempt_, *offer.relay_tcp_addr, *region);
         if (candidate) {
-            if (has_tcp_relay && selected_)
-                background_connection.emplace(attempt_, *offer.relay_tcp_addr, selected_->endpoint.region);
             auto direct = connect_over_udp(attempt_, *candidate, ConnectionPath::Direct, kDirectAnswer);
             if (direct || candidate == relay_ || !may_try_another_path(attempt_, direct.error()))
                 return direct;
@@ -213,9 +213,8 @@ class HostConnector {
                 prove_address(*attempt_.socket, relay_, attempt_.connection_id);
             return connect_over_udp(attempt_, relay_, ConnectionPath::Relay);
         }
-        TRY(const std::string region, selected_pop_region_for_tcp(selected_pop()));
-        return connect_relay_preferring_tcp(attempt_, relay_, *offer.relay_tcp_addr, region,
-                                            background_connection ? &*background_connection : nullptr);
+        if (!region) return fail(region.error());
+        return connect_relay_preferring_tcp(attempt_, relay_, *offer.relay_tcp_addr, *region, *over_tcp);
     }
 
     std::optional<base::SocketAddress> find_direct_candidate(const protocol::RelayOffer& offer) const {

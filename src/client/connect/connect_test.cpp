@@ -423,6 +423,21 @@ TEST_F(HostBehindRelay, IsSoonReachedOverTcpIfThereIsNoDirectPath) {
     }));
 }
 
+TEST_F(HostBehindRelay, IsSoonReachedOverUdpIfTheTcpRelayIsSilent) {
+    host_.start();
+    offer_.tcp_relay = true;
+    offer_.addr = *host_.params().direct_address;
+    for (const bool direct_path : {true, false}) {
+        if (direct_path) offer_.host_addr = silent_host_.local_address().value();
+        EXPECT_TRUE(testing::takes_less_than(5s, [&] {
+            const auto relay = base::Thread::start(
+                "tcp relay", [&] { serve_over_tcp([](const Frame&) { return std::vector<Frame>(); }); });
+            EXPECT_EQ(connect(20s), "Relay");
+        }));
+        offer_.host_addr.reset();
+    }
+}
+
 TEST_F(HostBehindRelay, IsReachedThroughTheRelayImmediatelyIfNothingCanBeSentToIt) {
     host_.start();
     offer_.tcp_relay = true;

@@ -13,14 +13,17 @@ using transport::diagnostic_event;
 namespace {
 
 constexpr Duration kRelayDelay = 300ms;
+/// Time after which UDP is tried, too. Even if the first packet to the relay gets lost and is repeated after
+/// a second, the host usually answers within this time.
+constexpr Duration kTcpHeadStart = 2s;
 
 }  // namespace
 
-BackgroundRelayConnection::BackgroundRelayConnection(ConnectionAttempt& direct,
+BackgroundRelayConnection::BackgroundRelayConnection(ConnectionAttempt& over_udp,
                                                      const base::SocketAddress& tcp_relay,
                                                      const std::string& region)
-    : direct_(direct), attempt_(direct) {
-    direct.first_answered = attempt_.first_answered =
+    : over_udp_(over_udp), attempt_(over_udp) {
+    over_udp.first_answered = attempt_.first_answered =
         std::make_shared<std::atomic<const ConnectionAttempt*>>();
     auto open = [this, tcp_relay, region,
                  begin = base::monotonic_now() + kRelayDelay](const std::stop_token& stop) {
@@ -36,41 +39,55 @@ BackgroundRelayConnection::~BackgroundRelayConnection() {
     direct_ended_.request_stop();
 }
 
+bool BackgroundRelayConnection::is_silent() {
+    direct_ended_.request_stop();
+    const auto answered = [this] { return attempt_.first_answered->load() != nullptr; };
+    return !answered() && !thread_.join_until(base::monotonic_now() + kTcpHeadStart) && !answered();
+}
+
 std::optional<PathResult> BackgroundRelayConnection::take() {
     const bool given_up = attempt_.other_path_answered_first();
     if (given_up) thread_.request_stop();
     direct_ended_.request_stop();
     thread_.join();
-    direct_.first_answered.reset();
+    over_udp_.first_answered.reset();
     if (given_up) return std::nullopt;
-    direct_.password_sent |= attempt_.password_sent;
-    direct_.host_refused |= attempt_.host_refused;
+    over_udp_.password_sent |= attempt_.password_sent;
+    over_udp_.host_refused |= attempt_.host_refused;
     return std::move(result_);
 }
 
 PathResult connect_relay_preferring_tcp(ConnectionAttempt& attempt, const base::SocketAddress& relay,
                                         const base::SocketAddress& tcp_relay, const std::string& region,
-                                        BackgroundRelayConnection* background_connection) {
-    std::optional<PathResult> opened;
-    if (background_connection != nullptr) opened = background_connection->take();
-    auto over_tcp = opened ? *std::move(opened) : attach_to_relay(attempt, tcp_relay, region);
+                                        BackgroundRelayConnection& background_connection) {
+    const auto try_udp = [&](const std::string& tcp_failure) {
+        diagnostic_event("[04]", "relay_tcp_failed_udp_fallback", {{"error", tcp_failure}});
+        auto over_udp = connect_over_udp(attempt, relay, ConnectionPath::Relay);
+        if (over_udp) diagnostic_event("[04]", "relay_udp_fallback_selected", {{"relay_addr", relay.text()}});
+        return over_udp;
+    };
+    std::optional<PathResult> over_udp;
+    if (background_connection.is_silent()) {
+        over_udp = try_udp("no answer yet");
+        if (attempt.other_path_answered_first()) {
+            over_udp.reset();  // can be tried again if the TCP connection fails
+        } else if (*over_udp || !may_try_another_path(attempt, over_udp->error())) {
+            return *std::move(over_udp);
+        }
+    }
+    std::optional<PathResult> opened = background_connection.take();
+    PathResult over_tcp = opened ? *std::move(opened) : attach_to_relay(attempt, tcp_relay, region);
     if (over_tcp) {
         diagnostic_event("[04]", "relay_tcp_selected", {{"relay_tcp_addr", tcp_relay.text()}});
         return over_tcp;
     }
     if (!may_try_another_path(attempt, over_tcp.error())) return over_tcp;
     const std::string tcp_failure = transport::message(over_tcp.error());
-    diagnostic_event("[04]", "relay_tcp_failed_udp_fallback", {{"error", tcp_failure}});
-
-    auto over_udp = connect_over_udp(attempt, relay, ConnectionPath::Relay);
-    if (over_udp) {
-        diagnostic_event("[04]", "relay_udp_fallback_selected", {{"relay_addr", relay.text()}});
-        return over_udp;
-    }
-    if (!may_try_another_path(attempt, over_udp.error())) return over_udp;
+    if (!over_udp) over_udp = try_udp(tcp_failure);
+    if (*over_udp || !may_try_another_path(attempt, over_udp->error())) return *std::move(over_udp);
     return fail(transport::connect_error::Rendezvous{
         fmt::format("tcp relay failed: {}; udp relay fallback failed: {}", tcp_failure,
-                    transport::message(over_udp.error()))});
+                    transport::message(over_udp->error()))});
 }
 
 PathResult connect_over_udp(ConnectionAttempt& attempt, const base::SocketAddress& address,
