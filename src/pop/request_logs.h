@@ -19,6 +19,8 @@ class RequestLog {
     /// Returns true if a line of this kind may be printed, and counts it. For callers that want to prepare
     /// the line only if necessary; they print it with fmt::print(). `kind` must be a literal.
     bool allows_line(const char* kind);
+    /// Forgets all earlier lines. For tests, which share the logs below.
+    void reset() { kinds_.set({}); }
 
  private:
     using Kinds = std::unordered_map<const void*, base::RateLimitedLog>;

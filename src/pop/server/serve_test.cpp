@@ -4,8 +4,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "pop/request_logs.h"
 #include "pop/server/testing/running_relay.h"
+#include "pop/testing/captured_log.h"
 #include "pop/testing/fake_host.h"
 #include "protocol/relay/address_challenge.h"
 #include "protocol/relay/punch_instruction.h"
@@ -190,8 +190,7 @@ TEST_F(ServeTest, LogsOnceThatAHostIsntAdmitted) {
     at_host.send(host.registration_v5("TEST", status(at_host).cookie));
     at_host.receive();
     status(at_host);
-    std::this_thread::sleep_for(1s);  // another test may have flooded the log
-    ::testing::internal::CaptureStderr();
+    testing::capture_log();
     for (int i = 0; i < 3; ++i) at_host.send(host.keepalive("TEST", at_host.address()));
     at_host.ask("ZQ-RV1 REQUEST host_id=" + host.id);
     const std::string log = ::testing::internal::GetCapturedStderr();
@@ -203,8 +202,7 @@ TEST_F(ServeTest, RepeatedRegistrationsArentLogged) {
     start();
     const FakeHost host(1);
     const Peer at_host = peer();
-    std::this_thread::sleep_for(1s);  // another test may have flooded the log
-    ::testing::internal::CaptureStderr();
+    testing::capture_log();
     for (int i = 0; i < 5; ++i) {
         enter(at_host, host);
         at_host.send(host.keepalive("TEST", at_host.address()));
@@ -221,8 +219,7 @@ TEST_F(ServeTest, RejectsForgedReplayedOrMisdirectedMessages) {
     start();
     const FakeHost host(1);
     const Peer unknown_peer = peer();
-    std::this_thread::sleep_for(1s);  // another test may have flooded the log
-    ::testing::internal::CaptureStderr();
+    testing::capture_log();
     Bytes forged = host.registration("TEST");
     forged[forged.size() - 70] ^= 1;  // inside the signature
     unknown_peer.send(forged);

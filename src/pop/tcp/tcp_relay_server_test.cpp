@@ -6,6 +6,7 @@
 #include "base/testing/eventually.h"
 #include "base/testing/loopback.h"
 #include "pop/tcp/testing/tcp_peer.h"
+#include "pop/testing/captured_log.h"
 #include "pop/testing/fake_host.h"
 #include "transport/testing/keys.h"
 
@@ -252,7 +253,7 @@ TEST_F(TcpRelayServerTest, RejectsPeersThatCantProveTheirIdentity) {
         {"missing client grant", host_.client_tcp_attach(kRegion, kAdvertised)},
         {"ignored: federation disabled", host_.frame(protocol::encode_zq_rv1_fed_attach({}))},
     };
-    ::testing::internal::CaptureStderr();
+    testing::capture_log();
     const TcpPeer host(relay_->address());
     host.send(attach);
     EXPECT_TRUE(host_waits());
