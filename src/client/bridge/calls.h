@@ -167,7 +167,8 @@ void quillomar_free(std::uint8_t* answer, std::size_t length);
                                   std::int64_t controller_key_session))                                      \
     CALL(82, Free, trust_verify_snapshot, TrustSnapshotVerifyResult(TrustSnapshotBundle bundle))             \
     CALL(83, Free, video_receive_stats_default, VideoReceiveStats())                                         \
-    CALL(84, Sync, trust_use_account, std::string(std::string account_id))
+    CALL(84, Sync, trust_use_account, std::string(std::string account_id))                                   \
+    CALL(85, Sync, trust_leave_shared_device_key, bool())
 
 namespace quillomar::client::bridge {
 

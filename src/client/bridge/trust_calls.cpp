@@ -93,6 +93,8 @@ std::string trust_use_account(const std::string& account_id) {
     return use_account_keys(account_id).value_or("").string();
 }
 
+bool trust_leave_shared_device_key() { return leave_shared_device_key().has_value(); }
+
 std::int64_t trust_controller_key_session() {
     const std::uint64_t ticket = SigningSessions::instance().ticket();
     return std::in_range<std::int64_t>(ticket) ? static_cast<std::int64_t>(ticket) : -1;

@@ -16,6 +16,8 @@ TrustLatchImportResult trust_import_latch(const TrustLatchBundle& latch);
 
 /// Like use_account_keys(), but returns an empty string if there is no home folder.
 std::string trust_use_account(const std::string& account_id);
+/// Like leave_shared_device_key(), but returns false if that fails.
+bool trust_leave_shared_device_key();
 
 // Key sessions
 

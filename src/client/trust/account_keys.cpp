@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "client/keys/account_key_files.h"
+#include "client/trust/trust_errors.h"
 #include "client/trust/trust_state.h"
 
 namespace quillomar::client {
@@ -66,6 +67,28 @@ std::expected<path, transport::IdentityError> use_account_keys(const std::string
             fmt::print(stderr, "[Quillomar][trust] account not recorded: {}\n", stored.error().message);
     }
     return files.device_key();
+}
+
+Outcome<TrustBridgeErrorInfo> leave_shared_device_key() {
+    AccountKeyFiles files = AccountKeyFiles::current();
+    const std::string account_id = files.account_id.value_or("");
+    if (account_id.empty() || !files.suffix.empty())
+        return trust_error("account_mismatch", "this device key isn't shared");
+    TRY(TrustState state, trust_state());
+    // If the state couldn't be read when the user signed in, it may be another account's.
+    const bool is_own = owner_of(state) == account_id;
+    if (!is_own) state = replaced_state_of(account_id);
+    state.account_id = account_id;
+
+    files.suffix = AccountKeyFiles::suffix_of(account_id);
+    AccountKeyFiles::choose(files);
+    TRY_DO(change_trust_state([&](TrustState& separate) -> Outcome<TrustBridgeErrorInfo> {
+        separate = state;
+        return {};
+    }));
+    std::error_code ignored;  // the other account would then also get a new key
+    if (is_own) std::filesystem::remove(trust_state_path(""), ignored);
+    return {};
 }
 
 }  // namespace quillomar::client

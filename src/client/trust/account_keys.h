@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <string>
 
+#include "client/trust/trust_records.h"
 #include "transport/identity.h"
 
 namespace quillomar::client {
@@ -13,5 +14,10 @@ namespace quillomar::client {
 /// signed in; all keys are then unavailable.
 std::expected<std::filesystem::path, transport::IdentityError> use_account_keys(
     const std::string& account_id);
+
+/// Gives the signed-in account a separate device key. Call this if its device key belongs to another account,
+/// which has used it before each account had its own. That account receives the key when it signs in again.
+/// Fails if the signed-in account already has a separate key.
+Outcome<TrustBridgeErrorInfo> leave_shared_device_key();
 
 }  // namespace quillomar::client

@@ -71,6 +71,26 @@ TEST_F(AccountKeysTest, ExistingDeviceKeyBelongsToTheFirstAccount) {
     EXPECT_EQ(device_id(), legacy);
 }
 
+TEST_F(AccountKeysTest, DeviceKeyOfAnotherAccountCanBeLeftToIt) {
+    const std::string key_of_bob = device_id();  // created by a version with one key for all accounts
+    const auto shared_file = device_key("ada");
+    const std::string controller_of_ada = create_key("ada");
+    ASSERT_TRUE(leave_shared_device_key());
+    const auto file_of_ada = device_key("ada");
+    EXPECT_NE(file_of_ada, shared_file);
+    const std::string key_of_ada = device_id();
+    EXPECT_NE(key_of_ada, key_of_bob);
+    EXPECT_EQ(controller_key(), controller_of_ada);
+    EXPECT_FALSE(leave_shared_device_key()) << "the new key belongs to Ada";
+
+    EXPECT_EQ(device_key("bob"), shared_file);
+    EXPECT_EQ(device_id(), key_of_bob);
+    EXPECT_EQ(controller_key(), "none");
+    EXPECT_EQ(device_key("ada"), file_of_ada);
+    EXPECT_EQ(device_id(), key_of_ada);
+    EXPECT_EQ(controller_key(), controller_of_ada);
+}
+
 TEST_F(AccountKeysTest, RestoresAKeyThatOlderVersionsReplaced) {
     create_key("ada");
     ASSERT_TRUE(replace_unusable_controller_key("ada", "laptop"));
@@ -120,6 +140,8 @@ TEST_F(AccountKeysTest, ReadErrorAtSignInDoesntExposeTheDeviceKeyToOthers) {
     std::filesystem::remove(state);
     std::filesystem::rename(hidden, state);
     EXPECT_EQ(controller_key(), "persistence_error");
+    ASSERT_TRUE(leave_shared_device_key()) << "the account service has refused to register it";
+    EXPECT_EQ(controller_key(), "none");
 
     EXPECT_EQ(device_key("ada"), file_of_ada);
     EXPECT_EQ(controller_key(), "none");
