@@ -101,7 +101,6 @@ QFuture<void> TrustCenter::refresh_trust_center() {
     const auto local = co_await library_.ask<call::trust_local_status>();
     if (!is_current(generation)) co_return;
     state_.key_known = true;
-    state_.key_error = local.error;
     if (local.status && local.status->controller_key) set_key(local.status->controller_key);
     Q_EMIT changed();
     co_await refresh_grants();
@@ -139,15 +138,17 @@ QFuture<void> TrustCenter::refresh_grants() {
 QFuture<void> TrustCenter::generate_from_page() {
     const std::int64_t generation = generation_;
     const auto hardware = co_await hardware_.controller_hardware_status_cached();
-    // A new key would replace the existing one.
-    if (!hardware.available || !is_current(generation) || state_.generating || !state_.key_known ||
-        state_.controller_key)
-        co_return;
-    if (state_.key_error) {
+    const auto local = co_await library_.ask<call::trust_local_status>();
+    if (!hardware.available || !is_current(generation) || state_.generating || !state_.key_known) co_return;
+    if (local.error) {
         // Nothing can be stored next to a damaged key. It has to be replaced.
         const ConnectFailure failure{.kind = ConnectFailureKind::ControllerKeyUnusable};
-        const std::string details = state_.key_error->code + ": " + state_.key_error->message;
+        const std::string details = local.error->code + ": " + local.error->message;
         co_await recover_controller_key(connect_failure_text(failure), QString::fromStdString(details));
+        co_return;
+    }
+    if (local.status && local.status->controller_key) {  // a new key would replace it
+        co_await refresh_trust_center();
         co_return;
     }
     state_.generating = true;

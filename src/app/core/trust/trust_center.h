@@ -28,7 +28,6 @@ inline constexpr const char* kNoProfile = "no_profile";
 struct TrustCenterState {
     bool key_known = false;  ///< true once the client library has reported whether there is a key
     std::optional<bridge::ControllerKeySummary> controller_key = {};
-    std::optional<bridge::TrustBridgeErrorInfo> key_error = {};  ///< why the stored key can't be read
     std::optional<DeviceGrant> grant = {};
     bool governance = false;                    ///< the key governs the account, and therefore has no grant
     std::optional<HostAccessScope> scope = {};  ///< hosts that a governing key may access
