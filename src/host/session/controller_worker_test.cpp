@@ -707,6 +707,7 @@ TEST_F(ControllerWorkerTest, EverythingContinuesAfterAReconnect) {
         from.send(PayloadType::InputEvent, key.encode().value(), protocol::Channel::Input);
         EXPECT_TRUE(from.receive(PayloadType::InputAck));
 
+        EXPECT_FALSE(from.receive(PayloadType::ClipboardText, 500ms)) << "its capabilities are unknown";
         from.send(PayloadType::ControlHostInfoRequest, protocol::HostInfoRequestBody{}.encode());
         EXPECT_TRUE(from.receive(PayloadType::ClipboardText));
     };
