@@ -1,6 +1,7 @@
 #include "account_service.h"
 #include "app/core/account/account_session_manager.h"
 #include "app/core/account/controller_capability_store.h"
+#include "app/core/account/registration.h"
 #include "app/core/common/client_library.h"
 #include "app/core/sign_in/sign_in.h"
 #include "app/core/testing/result.h"
@@ -28,6 +29,7 @@ constexpr const char* kPassword = "correct horse";
 struct AppParts {
     app::Library& library;
     app::AccountSessionManager account{library};
+    app::Registration registration{library, account};
     app::ControllerCapabilityStore hardware{library};
     app::Navigator navigator;
     app::SignIn sign_in{library, account, navigator};
@@ -71,9 +73,9 @@ class UnusableKeyTest : public ::testing::Test {
     AccountService service;
     app::ClientLibrary library{CLIENT_LIBRARY};
     std::optional<AppParts> parts;
+    const TemporaryFolder home_;
 
  private:
-    const TemporaryFolder home_;
     ScopedEnvironment environment_;
 };
 
@@ -117,6 +119,24 @@ TEST_F(UnusableKeyTest, IsntSharedWithTheNextUser) {
     result(parts->account.local_sign_out());
     sign_in(kBob);
     EXPECT_EQ(key(), key_of_bob);
+}
+
+TEST_F(UnusableKeyTest, DeviceKeyOfAnotherAccountIsLeftToIt) {
+    using Registered = app::DeviceRegistrationResult::State;
+    const auto register_device = [&](const char* email) {
+        sign_in(email);
+        const auto device = result(parts->registration.register_device_once()).value();
+        EXPECT_EQ(device.state, Registered::Registered) << device.message;
+        result(parts->account.local_sign_out());
+        return device.device_id;
+    };
+    const std::string device_of_bob = register_device(kBob);
+    // Versions that kept one key for all accounts didn't record the account.
+    std::filesystem::remove(home_ / "Library/Application Support/Quillomar/trust-state-v1.txt");
+    const std::string device_of_ada = register_device(kAda);
+    EXPECT_NE(device_of_ada, device_of_bob);
+    EXPECT_EQ(register_device(kBob), device_of_bob);
+    EXPECT_EQ(register_device(kAda), device_of_ada);
 }
 
 TEST_F(UnusableKeyTest, IsReplacedIfItBelongsToNoAccount) {

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <cstdlib>
+#include <utility>
 
 #include "app/core/common/app_logger.h"
 #include "client/bridge/calls.h"
@@ -27,6 +28,12 @@ void ControllerKeys::use_account(const std::string& account_id) {
         log_error("trust", "selecting the account's keys failed", device_key.error().toStdString());
     account_id_ = device_key ? std::optional(account_id) : std::nullopt;
     device_key_file_ = device_key.value_or("");
+}
+
+bool ControllerKeys::leave_shared_device_key() {
+    if (!account_id_ || !library_.ask<call::trust_leave_shared_device_key>().value_or(false)) return false;
+    use_account(*std::exchange(account_id_, std::nullopt));
+    return true;
 }
 
 void ControllerKeys::forget_unlocked(std::string_view reason) {

@@ -20,6 +20,9 @@ class ControllerKeys {
     void use_account(const std::string& account_id);
     /// Returns the path of the account's device key, which may not exist yet.
     const std::string& device_key_file() const { return device_key_file_; }
+    /// Selects a new device key, because the current one belongs to another account. Returns false if the
+    /// account has already done that.
+    bool leave_shared_device_key();
 
     /// Wipes the unlocked keys. If that fails twice, disables signing for the rest of the process. If that
     /// fails, too, exits the process.

@@ -87,7 +87,7 @@ QFuture<Registration::Result> Registration::register_local_device(bridge::Accoun
         result.message = id.error();
     } else {
         const auto answer = co_await library_.ask<call::account_register_device>(
-            std::move(session), *id, local_host_name(), std::string(platform::kDeviceOs),
+            session, *id, local_host_name(), std::string(platform::kDeviceOs),
             QSysInfo::prettyProductName().toStdString(),
             library_.ask<call::client_product_version>().value_or("unknown"));
         account_.handle_account_bridge_error(answer.error, generation);
@@ -95,6 +95,15 @@ QFuture<Registration::Result> Registration::register_local_device(bridge::Accoun
         result.device_id = *id;
         if (answer.error) {
             result.state = state_of(answer.error->kind);
+            // The first account that signs in after an update from a version with one key for all accounts
+            // gets this key, even if it belongs to another account.
+            const bool is_foreign = result.state == State::OwnershipConflict &&
+                                    !file_exists(key_file("host.key")) &&
+                                    generation == account_.session_generation();
+            if (is_foreign && account_.controller_keys.leave_shared_device_key()) {
+                log_info("device", "the device key belongs to another account; using a new one");
+                co_return co_await register_local_device(std::move(session));
+            }
             result.message = answer.error->message.empty() ? answer.error->code : answer.error->message;
             log_warn("device", "registerLocalDevice: rejected state=" + logged_name(result.state) +
                                    " code=" + answer.error->code);

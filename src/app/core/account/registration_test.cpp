@@ -113,6 +113,15 @@ TEST_F(RegistrationTest, ReportsWhyTheDeviceIsntRegistered) {
     EXPECT_EQ(registration.this_device_id(), "");
 }
 
+TEST_F(RegistrationTest, UsesANewDeviceKeyIfTheOldOneBelongsToAnotherAccount) {
+    sign_in();
+    register_device({});
+    library.answer<call::trust_leave_shared_device_key>(true);
+    library.answer<call::account_register_device>(
+        {.error = {{bridge::AccountErrorKind::OwnershipConflict, "returned_device_mismatch", ""}}});
+    EXPECT_EQ(register_device({}).state, DeviceState::Registered);
+}
+
 TEST_F(RegistrationTest, IgnoresResultsOfThePreviousLogin) {
     sign_in();
     auto old = registration.register_device_once();
