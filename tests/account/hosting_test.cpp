@@ -16,6 +16,7 @@ using app::testing::wait_until;
 using HostState = app::HostRegistration::State;
 
 constexpr const char* kAda = "ada@example.com";
+constexpr const char* kBob = "bob@example.com";
 constexpr const char* kPassword = "correct horse";
 
 /// Waits longer than result(), because programs take time to start on a busy machine.
@@ -39,7 +40,17 @@ class HostingTest : public ::testing::Test {
         std::filesystem::create_symlink(host, home_ / ".quillomar/bin/quillomar-host");
     }
 
-    const e2e::ScopedNetworkNamespace network_{{}};
+    void sign_in(const char* email) {
+        patient_result(account_.set_account_session(log_in(service_, account_, email, kPassword), 0));
+    }
+
+    /// All tests share a network, because threads of the client library remain in the first one.
+    static const e2e::ScopedNetworkNamespace& network() {
+        static const e2e::ScopedNetworkNamespace network{{}};
+        return network;
+    }
+
+    const e2e::ScopedNetworkNamespace& network_ = network();
     VirtualDisplay display_;
     ScopedEnvironment environment_;
     TemporaryFolder home_;
@@ -52,7 +63,7 @@ class HostingTest : public ::testing::Test {
 
 TEST_F(HostingTest, IsEnabledAndRegisteredWithTheCode) {
     service_.add_user_with_totp(kAda, kPassword);
-    patient_result(account_.set_account_session(log_in(service_, account_, kAda, kPassword), 0));
+    sign_in(kAda);
 
     // Simulates the host of another user.
     const auto port = base::UdpSocket::bind({base::IpAddress::v4(127, 0, 0, 1), 21230});
@@ -80,6 +91,25 @@ TEST_F(HostingTest, IsEnabledAndRegisteredWithTheCode) {
 
     EXPECT_TRUE(patient_result(computer_.set_hosting_enabled(false)));
     EXPECT_EQ(computer_.service(), app::HelperServiceStatus());
+}
+
+TEST_F(HostingTest, StillTrustsItsOwnerAfterAnotherUserHasTurnedItOffAndOn) {
+    for (const char* const email : {kAda, kBob}) service_.add_user_with_totp(email, kPassword);
+    // The host stores this list only if it belongs to the account that the host trusts.
+    const std::filesystem::path trusted_controllers = home_ / ".quillomar/trusted_controllers_v4";
+    const auto has_list = [&] { return std::filesystem::exists(trusted_controllers); };
+    sign_in(kAda);
+    ASSERT_TRUE(patient_result(computer_.set_hosting_enabled(true)));
+    patient_result(registration_.register_host_with_code(QString::fromStdString(service_.code(kAda))));
+    ASSERT_TRUE(wait_until(has_list));
+
+    account_.local_sign_out();
+    sign_in(kBob);
+    ASSERT_TRUE(patient_result(computer_.set_hosting_enabled(false)));
+    std::filesystem::remove(trusted_controllers);
+    ASSERT_TRUE(patient_result(computer_.set_hosting_enabled(true)));
+    EXPECT_EQ(registration_.host().error, "ownership_conflict");
+    EXPECT_TRUE(wait_until(has_list)) << "Ada's devices can connect";
 }
 
 }  // namespace

@@ -18,10 +18,10 @@
 #include "app/core/hosting/host_launch_config.h"
 #include "app/core/hosting/host_service.h"
 #include "base/environment.h"
-#include "base/files.h"
 #include "base/strings.h"
 #include "base/udp_socket.h"
 #include "base/utf8.h"
+#include "platform/launch_agent.h"
 #include "platform/launchctl.h"
 
 namespace quillomar::app {
@@ -95,6 +95,11 @@ bool is_port_used_by_another_user() {
     return !own || ::kill(static_cast<pid_t>(own->pid), 0) != 0;
 }
 
+/// Returns the file with the settings that the service had when it was removed.
+std::filesystem::path removed_service_file() {
+    return base::state_folder().value_or("./.quillomar") / "removed_service.plist";
+}
+
 bool has_id_and_email(const std::optional<bridge::UserProfile>& user) {
     return user && !base::trim(user->id).empty() && !base::trim(user->email).empty();
 }
@@ -164,7 +169,7 @@ QFuture<HostResult<HelperRunResult>> HostHelper::run(const QStringList& argument
 
 // The service
 
-QFuture<HostResult<void>> HostHelper::enable_hosting() {
+QFuture<HostResult<void>> HostHelper::enable_hosting(bool belongs_to_another_account) {
     if (is_app_translocated()) co_return refused(kMoveToApplications);
     if (const auto program = locate_host_helper(); !program) co_return fail(program.error());
     const std::int64_t generation = account_.session_generation();
@@ -176,8 +181,16 @@ QFuture<HostResult<void>> HostHelper::enable_hosting() {
         session->user = *profile;
     }
     if (!session || generation != account_.session_generation()) co_return refused(kNotSignedIn);
-    const auto config = build_host_launch_config(*session);
+    auto config = build_host_launch_config(*session);
     if (!config) co_return fail(config.error());
+    if (belongs_to_another_account) {
+        const auto removed =
+            platform::LaunchAgent::read(removed_service_file()).value_or(platform::LaunchAgent());
+        for (auto& [name, value] : *config) {
+            const auto previous = removed.environment.find(name);
+            if (previous != removed.environment.end()) value = previous->second;
+        }
+    }
 
     QStringList arguments{"install", kListenAddress, "--real"};
     for (const auto& [name, value] : *config)
@@ -202,6 +215,9 @@ QFuture<HostResult<void>> HostHelper::enable_hosting() {
 
 QFuture<HostResult<void>> HostHelper::disable_hosting() {
     log_info("host", "disable: uninstall");
+    std::error_code ignored;
+    std::filesystem::copy_file(host_service_file(), removed_service_file(),
+                               std::filesystem::copy_options::overwrite_existing, ignored);
     const QStringList arguments{"uninstall"};
     const auto removed = co_await run(arguments);
     if (!removed) co_return fail(removed.error());
@@ -234,14 +250,11 @@ QFuture<HostResult<HelperServiceStatus>> HostHelper::read_helper_service_status(
     co_return status;
 }
 
-bool HostHelper::belongs_to_another_account(const std::string& account_id) {
-    constexpr std::size_t kMaxBytes = 1 << 16;
-    const auto state = base::state_folder();
-    if (!state) return false;
-    const auto settings = base::read_text_file(
-        state->parent_path() / "Library/LaunchAgents/com.quillomar.host.plist", kMaxBytes);
-    return settings && settings->contains("<key>QUILLOMAR_HOST_PRESENCE_ACCOUNT_ID</key>") &&
-           !settings->contains("<string>" + account_id + "</string>");
+bool HostHelper::service_trusts_another_account(const std::string& account_id) {
+    const auto service = platform::LaunchAgent::read(host_service_file());
+    if (!service) return false;
+    const auto trusted = service->environment.find("QUILLOMAR_HOST_PRESENCE_ACCOUNT_ID");
+    return trusted != service->environment.end() && trusted->second != account_id;
 }
 
 namespace {

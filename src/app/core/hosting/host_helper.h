@@ -74,11 +74,12 @@ class HostHelper : public QObject {
     using Run = std::function<decltype(run_host_helper)>;
     explicit HostHelper(AccountSessionManager& account, Run run = run_host_helper);
 
-    /// Installs the daemon as a service that trusts the signed-in user's account.
-    QFuture<HostResult<void>> enable_hosting();
+    /// Installs the daemon as a service that trusts the signed-in user's account. If this computer belongs to
+    /// another account, the service trusts the same account as before it was removed.
+    QFuture<HostResult<void>> enable_hosting(bool belongs_to_another_account = false);
     QFuture<HostResult<void>> disable_hosting();
-    /// Returns true if the installed service trusts another account.
-    static bool belongs_to_another_account(const std::string& account_id);
+    /// Returns true if the installed service trusts another account than this one.
+    static bool service_trusts_another_account(const std::string& account_id);
     QFuture<HostResult<HelperServiceStatus>> read_helper_service_status();
     QFuture<HostPermissionProbe> probe_host_permissions();
 

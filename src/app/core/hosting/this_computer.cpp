@@ -147,11 +147,15 @@ void ThisComputer::registration_changed() {
     if (is_new) adopt_service();
 }
 
-/// Installs the service again if another user of this computer has installed it. Otherwise, it would refuse
-/// the controllers of the account to which this computer belongs.
+bool ThisComputer::belongs_to_another_account() const {
+    return registration_.host().error == "ownership_conflict";
+}
+
+/// Installs the service again if it trusts another account than the one to which this computer belongs.
+/// Otherwise, it would refuse all controllers.
 QFuture<void> ThisComputer::adopt_service() {
     const auto profile = co_await account_.require_profile();
-    if (!profile || busy_ || !HostHelper::belongs_to_another_account(profile->id)) co_return;
+    if (!profile || busy_ || !HostHelper::service_trusts_another_account(profile->id)) co_return;
     log_info("host", "the service was installed for another account");
     const auto pending = finish(helper_.enable_hosting());
     co_await pending;
@@ -173,9 +177,14 @@ QFuture<T> ThisComputer::finish(QFuture<T> action) {
 }
 
 QFuture<HostResult<void>> ThisComputer::set_hosting_enabled(bool on) {
-    const auto pending = finish(on ? helper_.enable_hosting() : helper_.disable_hosting());
-    const auto done = co_await pending;
+    const bool is_foreign = belongs_to_another_account();
+    const auto pending = finish(on ? helper_.enable_hosting(is_foreign) : helper_.disable_hosting());
+    auto done = co_await pending;
     if (done && on) co_await register_with_key();
+    if (done && on && !is_foreign && belongs_to_another_account()) {  // only known since the registration
+        const auto again = finish(helper_.enable_hosting(true));
+        done = co_await again;
+    }
     Q_EMIT hosting_settled(on, done ? nullptr : &done.error());
     co_return done;
 }

@@ -75,6 +75,7 @@ class ThisComputer : public QObject {
     void set_account_hosts(std::vector<PortalHostRecord> hosts);
     QFuture<void> register_with_key();
     void registration_changed();
+    bool belongs_to_another_account() const;
     QFuture<void> adopt_service();
     template <typename T>
     QFuture<T> finish(QFuture<T> action);
