@@ -9,7 +9,7 @@ faults = []
 for path in sorted((Path(__file__).parent.parent / "src/app").rglob("*.cpp")):
     text = re.sub(r'//.*|"(\\.|[^"\\\n])*"', "", path.read_text())
     for wait in re.finditer(r"\bco_await\b", text):
-        expression, depth = re.split(r";|[{}]\n", text[: wait.start()])[-1], 0
+        expression, depth = re.split(r";|[{}]\s*\n", text[: wait.start()])[-1], 0
         for c in text[wait.end() :]:
             depth += (c == "(") - (c == ")")
             if c == ";" or c == "{" and depth <= 0:
