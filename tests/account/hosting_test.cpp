@@ -91,6 +91,7 @@ TEST_F(HostingTest, IsEnabledAndRegisteredWithTheCode) {
 
     EXPECT_TRUE(patient_result(computer_.set_hosting_enabled(false)));
     EXPECT_EQ(computer_.service(), app::HelperServiceStatus());
+    EXPECT_TRUE(wait_until([&] { return !service_.lists_as_online(computer_.host_id()); }));
 }
 
 TEST_F(HostingTest, StillTrustsItsOwnerAfterAnotherUserHasTurnedItOffAndOn) {

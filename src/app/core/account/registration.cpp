@@ -8,6 +8,7 @@
 #include "app/core/common/coroutine.h"
 #include "app/core/common/logged_name.h"
 #include "app/core/common/six_digits.h"
+#include "app/core/hosting/host_service.h"
 #include "base/environment.h"
 #include "base/stored_file.h"
 #include "client/bridge/calls.h"
@@ -194,12 +195,13 @@ QFuture<Outcome<std::string>> Registration::register_host(bridge::AccountSession
     const std::int64_t generation = account_.session_generation();
     const auto loaded = co_await library_.ask<call::client_identity_load>(key_file("host.key").string());
     if (!loaded.identity) co_return fail(loaded.error ? loaded.error->code : "host_key_unreadable");
-    const auto pending =
-        totp_code.isEmpty()
-            ? library_.ask<call::account_register_host>(std::move(session), *loaded.identity,
-                                                        local_device_label(), true)
-            : library_.ask<call::account_register_host_with_totp>(
-                  std::move(session), *loaded.identity, local_device_label(), true, totp_code.toStdString());
+    const bool online = file_exists(host_service_file());
+    const auto pending = totp_code.isEmpty()
+                             ? library_.ask<call::account_register_host>(std::move(session), *loaded.identity,
+                                                                         local_device_label(), online)
+                             : library_.ask<call::account_register_host_with_totp>(
+                                   std::move(session), *loaded.identity, local_device_label(), online,
+                                   totp_code.toStdString());
     const auto answer = co_await pending;
     if (!answer.error) {
         // The device may have been registered before this computer had a host id. The account's other

@@ -44,6 +44,10 @@ class RegistrationTest : public ::testing::Test {
         std::filesystem::create_directories(home / ".quillomar");
         std::ofstream(home / ".quillomar/host.key") << "key";
     }
+    void allow_remote_control() {
+        std::filesystem::create_directories(home / "Library/LaunchAgents");
+        std::ofstream(home / "Library/LaunchAgents/com.quillomar.host.plist") << "settings";
+    }
     DeviceRegistrationResult register_device(const bridge::AccountDeviceRegisterResult& answer) {
         library.answer<call::account_register_device>(answer);
         return *result(registration.register_device_once());
@@ -57,6 +61,7 @@ class RegistrationTest : public ::testing::Test {
 
 TEST_F(RegistrationTest, RegistersDeviceAndHostAfterSignIn) {
     make_host();
+    allow_remote_control();
     EXPECT_FALSE(result(registration.register_device_once())) << "no user is signed in";
     sign_in();
     library.answer<call::account_register_device>({});
@@ -84,6 +89,8 @@ TEST_F(RegistrationTest, RegistersTheDeviceAgainWhenItBecomesAHost) {
     library.answer_always<call::account_register_host>({});
     for (int i = 0; i < 2; ++i) result(registration.run_trust_startup_once());
     EXPECT_TRUE(wait_until([&] { return registration.this_device_id() == kHostId; }));
+    EXPECT_FALSE(std::get<3>(library.calls<call::account_register_host>()[0]))
+        << "remote control is turned off, so the host isn't online";
     const auto registered = library.calls<call::account_register_device>();
     EXPECT_EQ(registered.size(), 2) << "once under each id";
     EXPECT_EQ(std::get<3>(registered.back()), "linux");

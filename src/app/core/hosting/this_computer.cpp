@@ -47,7 +47,7 @@ QFuture<void> ThisComputer::refresh() {
 
     read_error_.reset();
     if (service) {
-        service_ = *service;
+        set_service(*service);
     } else {
         read_error_ = service.error();
     }
@@ -65,9 +65,23 @@ QFuture<void> ThisComputer::refresh_service() {
     const auto controllers = read_authorized_controllers();
     if (last_action != actions_) co_return;  // an action may have changed the state in the meantime
     if (!service || (service_ == *service && authorized_controllers_ == controllers)) co_return;
-    service_ = *service;
+    set_service(*service);
     authorized_controllers_ = controllers;
     Q_EMIT changed();
+}
+
+void ThisComputer::set_service(const HelperServiceStatus& service) {
+    const bool has_ended = service_ && service_->installed && !service.installed;
+    service_ = service;
+    if (has_ended) report_end_of_hosting();
+}
+
+/// Otherwise, the account's other devices would see this computer online until the account service misses the
+/// daemon's reports.
+QFuture<void> ThisComputer::report_end_of_hosting() {
+    const bool is_in_progress = registration_.host().state == HostRegistration::State::InProgress;
+    if (is_in_progress) co_await registration_.run_trust_startup_once();  // may still report it online
+    co_await registration_.run_trust_startup_once();
 }
 
 QFuture<void> ThisComputer::read_identity() {

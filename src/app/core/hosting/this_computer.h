@@ -70,6 +70,8 @@ class ThisComputer : public QObject {
     void hosting_settled(bool on, const HostHelperError* failure);
 
  private:
+    void set_service(const HelperServiceStatus& service);
+    QFuture<void> report_end_of_hosting();
     QFuture<void> read_identity();
     QFuture<void> request_hosts();
     void set_account_hosts(std::vector<PortalHostRecord> hosts);
