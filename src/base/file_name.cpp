@@ -8,7 +8,7 @@
 namespace quillomar::base {
 namespace {
 
-constexpr std::size_t kMaxNameLength = 255;  // bytes
+constexpr std::size_t kMaxNameBytes = 255;
 
 bool is_control(char32_t character) { return character < 0x20 || (character >= 0x7F && character <= 0x9F); }
 
@@ -32,7 +32,7 @@ std::string plain_file_name(std::string_view name, std::string_view forbidden) {
 }
 
 std::string with_suffix(std::string_view name, std::string_view suffix) {
-    std::size_t kept = std::min(name.size(), kMaxNameLength - suffix.size());
+    std::size_t kept = std::min(name.size(), kMaxNameBytes - suffix.size());
     const auto is_inside_character = [&] { return kept < name.size() && (name[kept] & 0xC0) == 0x80; };
     while (kept > 0 && is_inside_character()) --kept;
     return std::string(name.substr(0, kept)) + std::string(suffix);

@@ -22,8 +22,8 @@ struct NetworkPath {
     NetworkFaults faults;
     std::uint32_t other_kbps = 0;  ///< if set, the bandwidth alternates between both values every ten seconds
     Duration length = 20s;
-    bool sound = false;    ///< plays audio all the time
-    std::size_t file = 0;  ///< size of a file that is downloaded while text is typed, in bytes
+    bool sound = false;          ///< plays audio all the time
+    std::size_t file_bytes = 0;  ///< size of a file that is downloaded while text is typed
 };
 
 const NetworkPath kPaths[] = {
@@ -31,7 +31,7 @@ const NetworkPath kPaths[] = {
     {"1.2 Mbit/s, 0.2 s queue", {.kbps = 1200, .queue = 200ms}},
     {"2 Mbit/s, 0.5 s queue", {.kbps = 2000, .queue = 500ms}},
     {"5 Mbit/s, 0.3 s queue", {.kbps = 5000, .queue = 300ms}},
-    {.name = "5 Mbit/s, file transfer", .faults = {.kbps = 5000, .queue = 300ms}, .file = 4'000'000},
+    {.name = "5 Mbit/s, file transfer", .faults = {.kbps = 5000, .queue = 300ms}, .file_bytes = 4'000'000},
     {"10 Mbit/s, 0.1 s queue", {.kbps = 10'000, .queue = 100ms}},
     {.name = "20 Mbit/s, 150 ms, 2 % loss",
      .faults = {.loss = 0.02, .delay = 150ms, .kbps = 20'000, .queue = 200ms},
@@ -155,9 +155,9 @@ void print_path_benchmark(const BenchHost& host, std::string_view only) {
                 [&](const std::stop_token& stop) { gaps.set_value(recorder.measure_gaps(stop)); });
         }
         std::future<double> file_mbps;
-        if (path.file > 0) {
-            file_mbps =
-                std::async(std::launch::async, [&] { return fetch_file(*session, host.shared, path.file); });
+        if (path.file_bytes > 0) {
+            file_mbps = std::async(std::launch::async,
+                                   [&] { return fetch_file(*session, host.shared, path.file_bytes); });
         }
         const Seen typing = watch(*session, "typing", 6s);
         const double file = file_mbps.valid() ? file_mbps.get() : 0;
@@ -174,7 +174,7 @@ void print_path_benchmark(const BenchHost& host, std::string_view only) {
                    figure(scrolling.longest_gap), worst(pages.delays), worst(pages.readable),
                    worst(pages.sharp));
         if (path.faults.download) fmt::print("{:28}other download: {:.1f} Mbit/s\n", "", download);
-        if (path.file > 0) fmt::print("{:28}file transfer: {:.1f} Mbit/s\n", "", file);
+        if (path.file_bytes > 0) fmt::print("{:28}file transfer: {:.1f} Mbit/s\n", "", file);
         if (listener) {
             listener.reset();
             const AudioGaps audio = gaps.get_future().get();

@@ -10,7 +10,7 @@ namespace {
 
 using namespace platform::capture_error;
 
-constexpr std::uint64_t kFrameInterval_us = 33'333;
+constexpr std::uint64_t kFrameIntervalUs = 33'333;
 
 class MockCaptureStream : public VideoStream {
  public:
@@ -26,7 +26,7 @@ class MockCaptureStream : public VideoStream {
         frame.width = config_.width;
         frame.height = config_.height;
         frame.format = config_.format;
-        frame.captured_at_us = frame_seq_ * kFrameInterval_us;
+        frame.captured_at_us = frame_seq_ * kFrameIntervalUs;
         if (config_.include_cursor) frame.cursor_position = {100, 100};
         ++stats_.frames_delivered;
         stats_.last_capture_latency_us = 1000;

@@ -76,7 +76,7 @@ class Listing {
             .path = folder + name,
             .kind = static_cast<std::uint8_t>(entry.kind),
             .size = entry.size,
-            .modified = static_cast<std::uint64_t>(std::max(entry.modified, std::int64_t{0})),
+            .modified = static_cast<std::uint64_t>(std::max(entry.modified_s, std::int64_t{0})),
             .read_only = entry.read_only};
         const std::size_t size = 23 + listed.name.size() + listed.path.size();
         const bool fits = encoded_size_ + size <= protocol::FileMessage::kMaxBodyLen;

@@ -115,7 +115,7 @@ std::optional<DirectoryEntry> Directory::entry(const std::string& name) const {
                           .kind = kind,
                           .size = static_cast<std::uint64_t>(status.st_size),
                           .read_only = (status.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH)) == 0,
-                          .modified = status.st_mtim.tv_sec};
+                          .modified_s = status.st_mtim.tv_sec};
 }
 
 std::expected<RootedDir, FileDispatchError> RootedDir::open(const std::filesystem::path& path,

@@ -31,7 +31,7 @@ struct DirectoryEntry {
     Kind kind = Kind::Other;
     std::uint64_t size = 0;  ///< of a file or directory
     bool read_only = false;
-    std::int64_t modified = 0;  ///< seconds since the Unix epoch
+    std::int64_t modified_s = 0;  ///< Unix time
 };
 
 /// An open folder. Doesn't follow symbolic links, and doesn't open anything that could block.

@@ -25,7 +25,7 @@ std::size_t sweep(Directory folder, std::int64_t not_after, int depth, const std
             if (auto child = folder.open_dir(**name))
                 removed += sweep(*std::move(child), not_after, depth + 1, stop);
         }
-        const bool stale = entry->kind == DirectoryEntry::Kind::File && entry->modified <= not_after &&
+        const bool stale = entry->kind == DirectoryEntry::Kind::File && entry->modified_s <= not_after &&
                            InboundFile::is_partial(folder, **name);
         if (stale && ::unlinkat(folder.fd(), (*name)->c_str(), 0) == 0) ++removed;
     }

@@ -30,8 +30,9 @@ std::optional<PathMonitor::Answer> PathMonitor::on_reply(const protocol::TestDel
     const std::uint32_t loss = std::min(reply.loss_permille, protocol::TestDelayBody::kMaxLossPermille);
     const auto round_trip = bandwidth_.answered(reply.probe_id, loss, now);
     if (!round_trip) return std::nullopt;
-    rtt_window_.push_back(static_cast<std::uint32_t>(std::min<std::int64_t>(*round_trip / 1ms, UINT32_MAX)));
-    if (rtt_window_.size() > kRttWindow) rtt_window_.erase(rtt_window_.begin());
+    rtt_window_ms_.push_back(
+        static_cast<std::uint32_t>(std::min<std::int64_t>(*round_trip / 1ms, UINT32_MAX)));
+    if (rtt_window_ms_.size() > kRttWindow) rtt_window_ms_.erase(rtt_window_ms_.begin());
 
     const bool loss_updated = now - loss_updated_at_ >= kLossInterval;
     if (loss_updated) {
@@ -46,7 +47,7 @@ std::optional<PathMonitor::Answer> PathMonitor::on_reply(const protocol::TestDel
 void PathMonitor::reset_path(Instant now, std::uint64_t sent_bytes) {
     bandwidth_ = BandwidthEstimator(now, sent_bytes);
     sent_bytes_ = sent_bytes;
-    rtt_window_.clear();
+    rtt_window_ms_.clear();
     loss_permille_ = 0;
     zero_loss_streak_ = 0;
 }
@@ -60,11 +61,11 @@ PathCondition PathMonitor::condition(Instant now) const {
 }
 
 std::uint32_t PathMonitor::max_rtt_ms() const {
-    return rtt_window_.empty() ? 0 : *std::ranges::max_element(rtt_window_);
+    return rtt_window_ms_.empty() ? 0 : *std::ranges::max_element(rtt_window_ms_);
 }
 
 std::span<const std::uint32_t> PathMonitor::recent_rtts() const {
-    return std::span(rtt_window_).last(std::min(rtt_window_.size(), kRecentRtts));
+    return std::span(rtt_window_ms_).last(std::min(rtt_window_ms_.size(), kRecentRtts));
 }
 
 std::optional<std::uint32_t> PathMonitor::net_delay() const {
@@ -78,7 +79,7 @@ std::optional<std::uint32_t> PathMonitor::net_delay() const {
 
 std::string PathMonitor::text() const {
     std::optional<std::int64_t> lowest;
-    if (!rtt_window_.empty()) lowest = bandwidth_.min_round_trip() / 1ms;
+    if (!rtt_window_ms_.empty()) lowest = bandwidth_.min_round_trip() / 1ms;
     return fmt::format("net_delay_ms={} last_rtts_ms={} min_rtt_ms={} loss_permille={} zero_loss_streak={}",
                        base::debug(net_delay()), base::debug(recent_rtts()), base::debug(lowest),
                        loss_permille_, zero_loss_streak_);

@@ -56,8 +56,8 @@ class PathMonitor {
     BandwidthEstimator bandwidth_;
     std::uint64_t sent_bytes_;
     std::uint64_t probe_counter_ = 0;
-    std::vector<std::uint32_t> rtt_window_;  ///< in milliseconds, newest last
-    Instant loss_updated_at_{};              ///< time at which the packet loss was last evaluated
+    std::vector<std::uint32_t> rtt_window_ms_;  ///< newest last
+    Instant loss_updated_at_{};                 ///< time at which the packet loss was last evaluated
     std::uint32_t loss_permille_ = 0;
     std::uint32_t zero_loss_streak_ = 0;
 };

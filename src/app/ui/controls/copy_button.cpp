@@ -12,6 +12,7 @@
 namespace quillomar::app {
 namespace {
 
+constexpr int kConfirmationMs = 1200;
 constexpr Text kCopied{u"Copied", u"已复制", u"已複製"};
 
 }  // namespace
@@ -20,7 +21,7 @@ CopyIconButton::CopyIconButton(const char* name, ThemeColor colour)
     : ClickableWidget(name, kCopy, kControlRadius, 2), colour_(colour) {
     set_tooltip(this);
     copied_.setSingleShot(true);
-    copied_.setInterval(1200);
+    copied_.setInterval(kConfirmationMs);
     connect(&copied_, &QTimer::timeout, this, [this] { show_copied(false); });
 }
 

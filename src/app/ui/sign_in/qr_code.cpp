@@ -15,9 +15,9 @@ QrCode::QrCode(const char* name, int side) {
 }
 
 void QrCode::set_text(const QString& text) {
-    constexpr qsizetype kMaxLength = 2331;  // bytes; the library throws an exception for longer texts
+    constexpr qsizetype kMaxBytes = 2331;  // the library throws an exception for longer texts
     const QByteArray bytes = text.toUtf8();
-    const bool fits = bytes.size() <= kMaxLength;
+    const bool fits = bytes.size() <= kMaxBytes;
     setVisible(fits);
     if (!fits) return;
     const auto code = qrcodegen::QrCode::encodeText(bytes.constData(), qrcodegen::QrCode::Ecc::MEDIUM);
