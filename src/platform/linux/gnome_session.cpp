@@ -297,23 +297,32 @@ bool GnomeSession::is_locked(std::uint16_t key) {
     return key == KEY_CAPSLOCK ? caps_lock_ : num_lock_;
 }
 
-/// GNOME doesn't report why it closes a session. It does so when the screen is locked, when a recorded
-/// display changes, and when the user clicks the icon.
 std::optional<CaptureError> GnomeSession::end() {
     std::lock_guard lock(bus_lock_);
     if (end_) return end_;
-    if (!closed_) displays_changed_ = false;  // GNOME has kept the session
-    if (bus_.process_events() && !closed_) return std::nullopt;
-    const auto new_session = create_session(bus_);
-    (void)bus_.process_events();
-    if (!new_session) {
-        end_ = new_session.error();
-    } else if (displays_changed_) {
-        end_ = DeviceUnavailable{"a display has changed"};
-    } else {
-        end_ = StoppedByUser{};
+    if (!bus_.process_events() || closed_) {
+        end_ = reason_for_closing();
+    } else if (std::exchange(displays_changed_, false) && !displays_are_unchanged()) {
+        end_ = DeviceUnavailable{"a display has changed"};  // newer versions of GNOME keep the session open
     }
     return end_;
+}
+
+/// GNOME doesn't report why it closes a session. It does so when the screen is locked, when a recorded
+/// display changes, and when the user clicks the icon.
+CaptureError GnomeSession::reason_for_closing() {
+    const auto new_session = create_session(bus_);
+    (void)bus_.process_events();
+    if (!new_session) return new_session.error();
+    if (displays_changed_) return DeviceUnavailable{"a display has changed"};
+    return StoppedByUser{};
+}
+
+bool GnomeSession::displays_are_unchanged() {
+    const auto displays = gnome_displays(bus_);
+    return displays && std::ranges::all_of(recordings_, [&](const auto& recording) {
+               return std::ranges::find(*displays, recording->display) != displays->end();
+           });
 }
 
 }  // namespace quillomar::platform

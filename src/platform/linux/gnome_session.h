@@ -56,9 +56,9 @@ class GnomeSession {
     /// the caller has released it, later calls return it again, because GNOME can't end a single recording.
     std::expected<std::shared_ptr<const Recording>, CaptureError> record(std::uint32_t display);
 
-    /// Returns std::nullopt until GNOME closes the session, and then the reason: StoppedByUser if the user
-    /// has clicked the icon, PermissionDenied if the screen was locked, or DeviceUnavailable if a recorded
-    /// display has changed or the user has logged out.
+    /// Returns std::nullopt as long as the session can be used, and then the reason why it has ended:
+    /// StoppedByUser if the user has clicked the icon, PermissionDenied if the screen was locked, or
+    /// DeviceUnavailable if a recorded display has changed or the user has logged out.
     std::optional<CaptureError> end();
 
     /// Calls a method that simulates input. Doesn't wait for GNOME, which can be busy with drawing. Returns
@@ -92,6 +92,8 @@ class GnomeSession {
     }
     Outcome<CaptureError> open();
     void read_properties(sd_bus_message* message);
+    CaptureError reason_for_closing();
+    bool displays_are_unchanged();
 
     std::mutex bus_lock_;  ///< guards the fields below
     Bus bus_;

@@ -17,6 +17,7 @@ class GnomeDesktop {
  public:
     explicit GnomeDesktop(const std::string& size = "640x480") {
         environment_.set("HOME", folder_.string());
+        allow_x_servers();
         start_pipewire();
         const std::filesystem::path ready = folder_ / "ready";
         const std::string report = "echo $PPID $DISPLAY $XAUTHORITY > " + ready.string() + ".new && mv " +
@@ -46,6 +47,16 @@ class GnomeDesktop {
     }
 
  private:
+    /// Creates the folder for the sockets of X servers. If GNOME creates it, not all users can write to it,
+    /// and GNOME refuses to use it the next time.
+    static void allow_x_servers() {
+        const std::filesystem::path folder = "/tmp/.X11-unix";
+        std::filesystem::create_directory(folder);
+        std::error_code belongs_to_another_user;
+        std::filesystem::permissions(folder, std::filesystem::perms::all | std::filesystem::perms::sticky_bit,
+                                     belongs_to_another_user);
+    }
+
     void start_pipewire() {
         pipewire_.emplace(std::vector<std::string>{"pipewire"});
         wait_for(folder_ / "pipewire-0");
