@@ -140,6 +140,11 @@ int uninstall(Arguments arguments) {
     return uninstalled ? kSuccess : fail_with("uninstall", uninstalled.error());
 }
 
+int share_files(Arguments arguments) {
+    const auto shared = share_files_with(arguments.size() == 1 ? arguments.front() : "");
+    return shared ? kSuccess : fail_with("share-files", shared.error());
+}
+
 int report_displays(Arguments) {
     fmt::print("{}", display_report(platform::display_hardware()));
     return kSuccess;
@@ -184,6 +189,7 @@ constexpr Subcommand kSubcommands[] = {
     {"request-permissions", request_permissions},
     {"install", install},
     {"uninstall", uninstall},
+    {"share-files", share_files},
     {"end-session", run_end_session, true},
     {"display-report", report_displays},
     {"encoder-report", run_encoder_report},

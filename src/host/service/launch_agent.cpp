@@ -11,6 +11,7 @@
 
 #include "base/child_process.h"
 #include "base/environment.h"
+#include "base/hex.h"
 #include "base/socket_address.h"
 #include "base/stored_file.h"
 #include "base/udp_socket.h"
@@ -92,6 +93,13 @@ constexpr Text kInstalled{"Installed the service {} ({})\n", "已装载 LaunchAg
 constexpr Text kNotRemoved{"Cannot remove the service's file: {}", "删除 plist 失败: {}",
                            "無法刪除服務的檔案: {}"};
 constexpr Text kUninstalled{"Removed the service {}\n", "已卸载 LaunchAgent {}\n", "已移除服務 {}\n"};
+constexpr Text kNotAKey{"'{}' is no controller key (64 hexadecimal digits)",
+                        "'{}' 不是控制端公钥 (64 位十六进制数字)",
+                        "'{}' 不是控制端公開金鑰 (64 位十六進位數字)"};
+constexpr Text kNoService{
+    "This user has no host service. If you start the daemon yourself, set QUILLOMAR_FILE_ROOT and QUILLOMAR_FILE_CONTROLLERS for it",
+    "当前用户没有安装被控服务。如果自行启动守护进程，请为它设置 QUILLOMAR_FILE_ROOT 和 QUILLOMAR_FILE_CONTROLLERS",
+    "目前的使用者沒有安裝被控服務。若自行啟動輔助服務，請為它設定 QUILLOMAR_FILE_ROOT 和 QUILLOMAR_FILE_CONTROLLERS"};
 constexpr Text kWasNotInstalled{"The service {} was not installed\n", "LaunchAgent {} 本就未安装\n",
                                 "原本就沒有安裝服務 {}\n"};
 
@@ -345,6 +353,25 @@ Outcome<std::string> uninstall_launch_agent(bool print_only) {
     if (error) return fail(localize(kNotRemoved, error.message()));
     fmt::print("{}", localize(removed ? kUninstalled : kWasNotInstalled, kLabel));
     return {};
+}
+
+Outcome<std::string> share_files_with(const std::string& controller) {
+    constexpr std::size_t kKeySize = 32;
+    const auto key = base::from_hex(controller);
+    if (!key || key->size() != kKeySize) return fail(localize(kNotAKey, controller));
+    TRY(const AgentPaths place, places());
+    TRY(const platform::LaunchAgent before, installed_agent(place.property_list));
+    if (before.program_arguments.empty()) return fail(localize(kNoService));
+    const auto setting = [&](const char* name) {
+        const auto found = before.environment.find(name);
+        return found == before.environment.end() ? "" : found->second;
+    };
+    std::string folder = setting("QUILLOMAR_FILE_ROOT");
+    if (folder.empty()) folder = fmt::format("shared={}", base::state_folder()->parent_path().string());
+    std::string readers = setting("QUILLOMAR_FILE_CONTROLLERS");
+    if (!readers.contains(controller)) readers += (readers.empty() ? "" : ",") + controller;
+    return install_launch_agent(
+        {.settings = {"QUILLOMAR_FILE_ROOT=" + folder, "QUILLOMAR_FILE_CONTROLLERS=" + readers}});
 }
 
 }  // namespace quillomar::host

@@ -29,4 +29,8 @@ Outcome<std::string> install_launch_agent(const LaunchAgentOptions& options);
 
 Outcome<std::string> uninstall_launch_agent(bool print_only);
 
+/// Lets a controller read the shared folder, and restarts the service. Shares the home folder if no folder is
+/// shared yet. `controller` is the controller's public key.
+Outcome<std::string> share_files_with(const std::string& controller);
+
 }  // namespace quillomar::host

@@ -113,6 +113,29 @@ TEST_F(LaunchAgentInstallTest, InstallsLoadsAndRemovesTheService) {
               "The service com.quillomar.host was not installed\n");
 }
 
+TEST_F(LaunchAgentInstallTest, SharesFilesWithAnotherControllerAndKeepsAllSettings) {
+    const std::string first(64, 'a'), second(64, 'b');
+    const auto shared = [&] {
+        const auto agent = platform::LaunchAgent::read(file).value();
+        EXPECT_EQ(agent.program_arguments.back(), "0.0.0.0:1");
+        EXPECT_EQ(agent.environment.at("A"), "b");
+        return agent.environment.at("QUILLOMAR_FILE_ROOT") + " " +
+               agent.environment.at("QUILLOMAR_FILE_CONTROLLERS");
+    };
+    EXPECT_THAT(share_files_with(first).error(), StartsWith("This user has no host service"));
+    ::testing::internal::CaptureStderr();
+    output_of([&] {
+        EXPECT_TRUE(install_launch_agent({.listen_address = "0.0.0.0:1", .settings = {"A=b"}}));
+        EXPECT_TRUE(share_files_with(first));
+        EXPECT_EQ(shared(), "shared=" + home.path().string() + " " + first);
+        EXPECT_TRUE(install_launch_agent({.settings = {"QUILLOMAR_FILE_ROOT=shared=/srv"}}));
+        EXPECT_TRUE(share_files_with(second));
+        EXPECT_EQ(shared(), "shared=/srv " + first + "," + second);
+    });
+    ::testing::internal::GetCapturedStderr();
+    EXPECT_THAT(share_files_with("x").error(), StartsWith("'x' is no controller key"));
+}
+
 TEST_F(LaunchAgentInstallTest, DryRunPrintsTheSteps) {
     const std::string shown = output_of(
         [] { EXPECT_TRUE(install_launch_agent({.listen_address = "[::]:1", .print_only = true})); });

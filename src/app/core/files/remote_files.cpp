@@ -45,6 +45,7 @@ RemoteFiles::RemoteFiles(Library& library, const RemoteSession& session, PullQue
 QFuture<void> RemoteFiles::open_file_panel() {
     const std::int64_t session = session_.session();
     opening_ = true;
+    share_command_.clear();
     set_error({});
     const auto answer = co_await library_.ask<call::session_file_open>(session);
     if (session != session_.session()) co_return;  // the session was replaced; its files are being opened
@@ -52,6 +53,12 @@ QFuture<void> RemoteFiles::open_file_panel() {
     open_info_ = answer.error ? std::nullopt : answer.info;
     if (!open_info_) co_return set_error(file_error_text(answer.error));
     if (open_info_->list_granted) co_return reload();
+    const auto trust = co_await library_.ask<call::trust_local_status>();
+    if (session != session_.session()) co_return;
+    if (trust.status && trust.status->controller_key) {
+        share_command_ = "quillomar-host share-files " +
+                         QString::fromStdString(trust.status->controller_key->controller_raw_pubkey_hex);
+    }
     Q_EMIT changed();
 }
 

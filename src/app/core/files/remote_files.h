@@ -19,6 +19,9 @@ class RemoteFiles : public QObject {
     /// Returns the user's permissions on the remote computer, or std::nullopt until they are known.
     const std::optional<bridge::FileOpenInfo>& open_info() const { return open_info_; }
     bool opening() const { return opening_; }
+    /// Returns the command with which the user can share the remote computer's files with this device. Empty
+    /// if they are shared, or if this device has no key.
+    const QString& share_command() const { return share_command_; }
     /// Returns the latest error. Cleared by the next action.
     const LocalizedText& error() const { return error_; }
 
@@ -64,6 +67,7 @@ class RemoteFiles : public QObject {
     PullQueue& queue_;
     std::optional<bridge::FileOpenInfo> open_info_;
     bool opening_ = false;
+    QString share_command_;
     LocalizedText error_;
 
     std::string path_;

@@ -9,6 +9,7 @@ namespace quillomar::app {
 
 class ActionChip;
 class AlertPill;
+class CopyableValueRow;
 class Label;
 class Spinner;
 
@@ -34,6 +35,8 @@ class FilePanel : public QWidget {
     Label* const status_;
     ActionChip *const refresh_, *const save_to_;
     AlertPill *const error_, *const closed_;
+    CopyableValueRow* const share_command_;
+    QWidget* const how_to_share_;
     Spinner* const opening_;
     QWidget* const body_;
 };

@@ -159,12 +159,17 @@ TEST_F(FilePanelTest, ShowsTransfersInProgress) {
     EXPECT_EQ(text("pull-name-3"), "photos/2");
 }
 
-TEST_F(FilePanelTest, ShowsWhatTheHostDoesntAllow) {
+TEST_F(FilePanelTest, ShowsWhatTheHostDoesntAllowAndHowToChangeIt) {
+    bridge::TrustLocalStatus trust;
+    trust.controller_key.emplace().controller_raw_pubkey_hex = std::string(64, 'c');
+    test.library.answer_always<call::trust_local_status>({.status = trust});
     open(opened(false, true));
     EXPECT_EQ(text("files-status"), "Downloads only, no browsing");
     EXPECT_EQ(text("files-closed"), "The host does not allow browsing its files");
     EXPECT_FALSE(test.shows("files-pull"));
     test.save_screenshots("files-refused");
+    test.click("files-share-command-copy");
+    EXPECT_EQ(test.clipboard.text(), "quillomar-host share-files " + std::string(64, 'c'));
 }
 
 TEST(FilePanelOfASessionTest, OpensAboveTheVideoAndReloadsEachTime) {
