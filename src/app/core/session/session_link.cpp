@@ -13,9 +13,9 @@ namespace {
 constexpr Duration kStall = 6s;
 
 constexpr Text kBudgetSpent{
-    u"Disconnected. Reconnected automatically 3 times in 5 min, so automatic reconnect is paused. Close this session and connect again.",
-    u"已断开。5 分钟内已自动重新连接 3 次，因此已暂停自动重连。请关闭此会话后重新连接。",
-    u"已中斷連線。5 分鐘內已自動重新連線 3 次，因此已暫停自動重新連線。請關閉此工作階段後再重新連線。"};
+    u"Disconnected. Reconnected automatically 3 times in 5 min, so automatic reconnect is paused.",
+    u"已断开。5 分钟内已自动重新连接 3 次，因此已暂停自动重连。",
+    u"已中斷連線。5 分鐘內已自動重新連線 3 次，因此已暫停自動重新連線。"};
 
 }  // namespace
 
