@@ -98,6 +98,8 @@ class AccountSessionManager : public QObject {
     /// Returns the notice that the next sign-in page shows first, and clears it.
     LocalizedText take_pending_sign_in_notice() { return std::exchange(pending_sign_in_notice_, {}); }
     bool has_pending_sign_in_notice() const { return !pending_sign_in_notice_.empty(); }
+    /// Returns the email address of a login that has expired. Empty if the user has signed out.
+    const std::string& expired_email() const { return expired_email_; }
 
     /// Restores the login that was saved by the last run of the app. Returns an error if it couldn't be
     /// checked.
@@ -169,6 +171,7 @@ class AccountSessionManager : public QObject {
     QFuture<void> signing_out_;
     QFuture<void> last_store_ = QtFuture::makeReadyFuture();
     LocalizedText pending_sign_in_notice_;
+    std::string expired_email_;
     std::optional<LocalizedText> session_save_error_;
     bool totp_rebind_required_ = false;
     std::optional<std::int64_t> probing_;  ///< generation of the probe that is in progress

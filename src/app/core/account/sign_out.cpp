@@ -22,6 +22,7 @@ void AccountSessionManager::end_session(std::string_view reason) {
 
 QFuture<SignOutResult> AccountSessionManager::local_sign_out(LocalizedText notice) {
     pending_sign_in_notice_ = std::move(notice);
+    if (profile()) expired_email_ = profile()->email;
     end_session("local sign-out");
     return remove_saved_login();
 }
@@ -54,6 +55,7 @@ QFuture<SignOutResult> AccountSessionManager::sign_out() {
     signing_out_ = over.future();
     const auto session = session_;
     ++logout_count_;
+    expired_email_.clear();
     end_session("logout");
     SignOutResult result = co_await remove_saved_login();
     if (session) {

@@ -75,6 +75,7 @@ LoginDialog::LoginDialog(App& app, PasskeySignInMode mode)
       panel_(new QWidget),
       signing_out_(new QWidget) {
     email_->set_label(kEmail);
+    email_->setText(QString::fromStdString(app.account.expired_email()));
     password_->set_label(kPassword);
     code_->set_label(kCode);
     accept_only_six_digits(code_);

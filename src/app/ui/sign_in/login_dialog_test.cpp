@@ -49,6 +49,29 @@ TEST_F(LoginDialogTest, AsksForThePasswordAndThenForTheCode) {
     test.save_screenshots("sign-in-code");
 }
 
+TEST_F(LoginDialogTest, SuggestsTheEmailAddressOfAnExpiredLogin) {
+    test.library.answer_always<call::account_save_session>({});
+    test.library.answer_always<call::account_logout>({});
+    const auto sign_in = [&] {
+        test.app.navigator.show(Page::Connect);
+        const bridge::AccountSession session{
+            .base_url = "",
+            .access_token = "token",
+            .user = {{.id = "ada", .email = "ada@example.com", .display_name = "Ada"}}};
+        result(test.app.account.set_account_session(session, result(test.app.account.begin_sign_in())));
+    };
+    sign_in();
+    result(test.app.account.local_sign_out());
+    test.process_pending_events();
+    EXPECT_EQ(test.find<QLineEdit>("email-field")->text(), "ada@example.com");
+    EXPECT_TRUE(test.find("password-field")->hasFocus());
+
+    sign_in();
+    result(test.app.account.sign_out_once());
+    test.process_pending_events();
+    EXPECT_EQ(test.find<QLineEdit>("email-field")->text(), "") << "another person may sign in next";
+}
+
 TEST_F(LoginDialogTest, ShowsTheSecretOfANewAuthenticator) {
     test.library.answer<call::account_start_totp_login>(challenge(bridge::TotpLoginState::Unbound));
     test.library.answer<call::account_totp_enroll>(
