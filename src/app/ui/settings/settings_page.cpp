@@ -39,9 +39,6 @@ SettingsPage::SettingsPage(App& app) : app_(app) {
     using RowAction = SettingsRow::RowAction;
     const QString log = QString::fromStdString(log_file_path().string());
     auto* const bar = new TopBar("settings", kSettings);
-    auto* const password =
-        new SettingsRow("settings-change-password", "lock", ChangePasswordDialog::kTitleText, kUpdatePassword,
-                        RowAction::Press);
     auto* const log_folder =
         new SettingsRow("settings-open-log-folder", "folder", kOpenLogFolder,
                         log.isEmpty() ? LocalizedText(kLocalLogs) : LocalizedText(log), RowAction::Press);
@@ -49,15 +46,21 @@ SettingsPage::SettingsPage(App& app) : app_(app) {
                                         LocalizedText(kVersion, {app.start.app_version()}));
 
     const auto card = [](QWidget* row) { return new Card(column({row}), 0); };
-    QVBoxLayout* const sections =
-        column({new AccountCard(app.account), 12, card(password), 12, card(log_folder)});
+    QVBoxLayout* const sections = column({new AccountCard(app.account), 12});
+    if (app.account.session()) {
+        auto* const password =
+            new SettingsRow("settings-change-password", "lock", ChangePasswordDialog::kTitleText,
+                            kUpdatePassword, RowAction::Press);
+        connect(password, &SettingsRow::clicked, this, [this] { ChangePasswordDialog::open(this, app_); });
+        add(*sections, {card(password), 12});
+    }
+    add(*sections, {card(log_folder)});
     if (is_account_admin(app.account.profile())) add(*sections, {12, new SubAccountsPage(app.sub_accounts)});
     add(*sections,
         {12, card(about), 12, new VideoCodecPage(app), 12, new RelayNodePage(app.relay_nodes), kStretch});
     setLayout(column({bar, stretched(new ScrollPage(sections, kMaxWidth))}));
 
     connect(bar, &TopBar::back, this, [this] { app_.navigator.leave(Page::Settings); });
-    connect(password, &SettingsRow::clicked, this, [this] { ChangePasswordDialog::open(this, app_); });
     connect(log_folder, &SettingsRow::clicked, this, &SettingsPage::open_log_folder);
 }
 

@@ -71,6 +71,14 @@ TEST_F(SettingsPageTest, ShowsTheAccountAndItsPermissions) {
     EXPECT_FALSE(test.shows("sub-account-create"));
 }
 
+TEST_F(SettingsPageTest, OffersNoNewPasswordWithoutASignIn) {
+    test.app.navigator.show(Page::Connect);
+    test.app.navigator.show(Page::Settings);
+    EXPECT_TRUE(test.shows("settings-open-log-folder"));
+    EXPECT_FALSE(test.shows("settings-change-password"));
+    test.save_screenshots("settings-signed-out");
+}
+
 TEST_F(SettingsPageTest, ClaimsNothingAboutAnAccountWithoutAProfile) {
     open();
     result(test.app.account.set_account_session({.base_url = server.url(), .access_token = "token"}, 0));
