@@ -197,9 +197,9 @@ void DeviceCard::paintEvent(QPaintEvent*) {
               kMono, theme.label_secondary);
     draw_platform_logo(painter, {logo_left, kIdTop, kSmallLogo, kIdHeight}, platform, theme.label_tertiary);
     draw_text(painter, QRectF(os_left, kIdTop, right - os_left, kIdHeight), os, kCaption,
-              theme.label_tertiary);
+              theme.label_secondary);
     draw_text(painter, QRectF(kEdge, kPresenceTop, right - kEdge, kPresenceHeight),
-              device_presence_text(device_, base::utc_now()).to_string(), kCaption, theme.label_tertiary);
+              device_presence_text(device_, base::utc_now()).to_string(), kCaption, theme.label_secondary);
     draw_box(painter, rect(), kRadius, Qt::transparent, theme.separator);
 }
 

@@ -194,7 +194,7 @@ void RuntimeStatusCard::show_status(const std::optional<HostRuntimeStatus>& stat
                               : checking ? &AppPalette::label_secondary
                                          : &AppPalette::danger;
     shield_->set_icon(verified || checking ? "shield-check" : "shield-exclamation", colour);
-    verified_->set_colour(colour);
+    verified_->set_colour(verified ? &AppPalette::success_text : colour);
     verified_->set_text(verified ? kVerified : checking ? kChecking : kUnverified);
     trust_->set_text(checking ? LocalizedText()
                               : LocalizedText(controllers > 0 ? kEpochAndControllers : kEpoch,
@@ -259,7 +259,7 @@ void RegistrationStatusRow::show_registration(const HostRegistration& registrati
     switch (registration.state) {
         case State::Idle: show(kNotRegistered); break;
         case State::InProgress: show(kRegistering); break;
-        case State::Registered: show(kRegistered, &AppPalette::success); break;
+        case State::Registered: show(kRegistered, &AppPalette::success_text); break;
         case State::Failed: show(kRegistrationFailed, &AppPalette::danger); break;
         case State::Unavailable: show(hint_); break;
     }

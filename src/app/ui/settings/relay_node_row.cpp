@@ -23,8 +23,8 @@ RelayNodeRow::RelayNodeRow(const RelayNode& node, bool selected) : selected_(sel
                                   : new Label(LocalizedText(node.region));
     auto* const address =
         new Label(LocalizedText(node.address), {11, 400, true}, &AppPalette::label_secondary);
-    auto* const available = node.available ? new Label(kAvailable, kSmall, &AppPalette::success)
-                                           : new Label(kDisabled, kSmall, faint);
+    auto* const available = node.available ? new Label(kAvailable, kSmall, &AppPalette::success_text)
+                                           : new Label(kDisabled, kSmall, &AppPalette::label_secondary);
     auto* const mark = new AppSwitch("", LocalizedText(node.region));
     mark->set_on(selected);
     mark->setEnabled(false);

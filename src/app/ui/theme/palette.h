@@ -22,6 +22,7 @@ struct AppPalette {
     QColor separator;  ///< hairlines
     QColor accent;
     QColor success;
+    QColor success_text;  ///< like `success`, but readable as text
     QColor danger;
     QColor warning;
     QColor neutral;
