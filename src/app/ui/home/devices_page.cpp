@@ -35,7 +35,10 @@ constexpr EmptyState kNoFavourites{
     .button = {u"Browse devices", u"浏览设备", u"瀏覽裝置"}};
 constexpr EmptyState kNoDevices{
     .title = {u"No devices available", u"暂无可用设备", u"沒有可用的裝置"},
-    .text = {u"Ask your administrator to add one", u"请联系管理员添加设备", u"請聯絡管理員新增裝置"},
+    .text =
+        {u"To add a computer, install Quillomar on it, sign in there with your account, and turn on “Allow remote control”.",
+         u"要添加电脑，请在那台电脑上安装 Quillomar，用你的账号登录，然后打开“允许远程控制”。",
+         u"若要新增電腦，請在那台電腦上安裝 Quillomar，以你的帳號登入，然後開啟「允許遠端控制」。"},
     .button = kRetry};
 
 /// Shows why this computer can't control others.
