@@ -48,11 +48,11 @@ constexpr Text kNoBackend{
 constexpr Text kChipNotConfirmed{
     u"Could not confirm that this computer's security chip is usable, so the controller function is turned off to be safe. It can still be controlled remotely. Restart the app to check again.",
     u"无法确认此电脑的安全芯片是否可用，为安全起见已停用控制端功能；仍可作为被控端。重启应用后会重新检测。",
-    u"無法確認此電腦的安全晶片是否可用，為安全起見已停用控制端功能；仍可作為被控端。重新啟動應用程式後會重新檢測。"};
+    u"無法確認此電腦的安全晶片是否可用，為安全起見已停用控制端功能；仍可作為被控端。重新啟動應用程式後會重新檢查。"};
 constexpr Text kNoKeyStorage{
     u"This computer cannot store a controller key right now, so it cannot be used as a controller. It can still be controlled remotely. Restart the app to check again.",
     u"此电脑目前无法保存控制端密钥，不能作为控制端使用；仍可作为被控端。重启应用后会重新检测。",
-    u"此電腦目前無法保存控制端金鑰，不能作為控制端使用；仍可作為被控端。重新啟動應用程式後會重新檢測。"};
+    u"此電腦目前無法保存控制端金鑰，不能作為控制端使用；仍可作為被控端。重新啟動應用程式後會重新檢查。"};
 
 }  // namespace
 

@@ -15,7 +15,7 @@ constexpr qsizetype kMinPasswordLength = 12;
 
 constexpr Text kIncomplete{u"Enter an email, display name, and an initial password of at least 12 characters",
                            u"请填写邮箱、显示名和至少 12 位初始密码",
-                           u"請填寫電子郵件、顯示名稱及至少 12 位初始密碼"};
+                           u"請填寫電子郵件、顯示名稱及至少 12 個字元的初始密碼"};
 
 constexpr std::pair<std::string_view, Text> kRefusals[] = {
     {"ancestor_scope_required",

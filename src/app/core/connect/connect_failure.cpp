@@ -37,7 +37,7 @@ constexpr Text kNotAuthorized{
 constexpr Text kUnreachable{
     u"The connection timed out with no answer from the remote device. It may be offline, not accepting remote control, or unreachable from this network. Check that it is online and try again.",
     u"连接超时，远程设备没有应答。它可能不在线、未开启被控，或从当前网络无法到达。请确认它在线后重试。",
-    u"連線逾時，遠端裝置沒有回應。它可能不在線上、未允許遠端控制，或從目前的網路無法到達。請確認它在線上後重試。"};
+    u"連線逾時，遠端裝置沒有回應。它可能已離線、未允許遠端控制，或無法從目前的網路連線。請確認它已上線後重試。"};
 constexpr Text kNetworkWithCode{
     u"Network error (system error %1); the connection was not made. Check this device's network, VPN or proxy and try again.",
     u"网络错误（系统错误 %1），未能连接。请检查本机的网络、VPN 或代理后重试。",

@@ -9,7 +9,7 @@ namespace sign_in_text {
 constexpr Text kInvalidMfa{u"The verification code is incorrect", u"动态验证码不正确", u"驗證碼不正確"};
 constexpr Text kNeedsRebind{
     u"Your authenticator is no longer valid. Enter your password again, then scan the new code.",
-    u"验证器已失效，请重新输入密码并扫码绑定。", u"驗證器已失效，請重新輸入密碼並掃碼綁定。"};
+    u"验证器已失效，请重新输入密码并扫码绑定。", u"驗證器已失效，請重新輸入密碼，然後掃描新的 QR 碼。"};
 constexpr Text kAccountLocked{u"This account is locked or disabled", u"账号已锁定或停用",
                               u"帳號已鎖定或停用"};
 constexpr Text kRecoveryEnded{
