@@ -285,9 +285,11 @@ QFuture<void> HostSettingsPage::issue_one_time_code() {
     auto* const id = new CopyableValueRow("host-one-time-id", kTechnicalId,
                                           QString::fromStdString(app_.this_computer.host_id()));
     show_app_dialog(
-        this, {.title = kCodeTitle,
-               .content = make_widget(column({code, 8, meaning, 12, new Label(kTechnicalId, kSmall), 4, id})),
-               .primary = {.label = kClose}});
+        this,
+        {.title = kCodeTitle,
+         .content = make_widget(column(
+             {code, 8, meaning, 12, new Label(kTechnicalId, kSmall, &AppPalette::label_secondary), 4, id})),
+         .primary = {.label = kClose}});
 }
 
 // Account registration
