@@ -42,17 +42,13 @@ std::expected<protocol::AckBody, ConnectError> Session::start_data_plane(std::ui
         TRY_DO(change_video_options(outbound_, state_->video, [](protocol::VideoOptionsBody&) {}));
         return {};
     };
-    if (const Result answered = ping_inner(bytes_of(kReadyPing), probe, send_hint); !answered) {
-        const auto end = state_->inbound.read([](const auto& inbound) { return inbound.end_reason; });
-        const auto* closed = end ? std::get_if<link_loss::RemoteClosed>(&*end) : nullptr;
-        if (closed && closed->code == protocol::ControlCloseBody::kPasswordRequired)
-            return fail(transport::connect_error::HostAuthorizationDenied{});
-        return fail(answered.error());
-    }
+    if (const Result answered = ping_inner(bytes_of(kReadyPing), probe, send_hint); !answered)
+        return fail(start_failure(answered.error()));
 
     const Instant version_deadline = base::monotonic_now() + kVersionTimeout;
     const auto version_needed_by = policy.enforce ? std::optional(version_deadline) : std::nullopt;
-    TRY(protocol::AckBody ack, wait_for_host(send_hint, probe, deadline, version_needed_by));
+    const auto ack = wait_for_host(send_hint, probe, deadline, version_needed_by);
+    if (!ack) return fail(start_failure(ack.error()));
     const auto status = probe.status(base::monotonic_now());
     if (status) {
         const HostVersionCheck check(*status, probe.info(), policy);
@@ -64,6 +60,17 @@ std::expected<protocol::AckBody, ConnectError> Session::start_data_plane(std::ui
         spawn_background_host_version_check(probe, policy, outbound_, state_, host_id_, version_deadline);
     }
     return ack;
+}
+
+/// Returns the reason why the session hasn't started. If the host closes it, the next message can't be sent,
+/// but that error isn't the reason.
+ConnectError Session::start_failure(ConnectError error) const {
+    const auto end = state_->inbound.read([](const auto& inbound) { return inbound.end_reason; });
+    const auto* const closed = end ? std::get_if<link_loss::RemoteClosed>(&*end) : nullptr;
+    if (!closed) return error;
+    if (closed->code == protocol::ControlCloseBody::kPasswordRequired)
+        return transport::connect_error::HostAuthorizationDenied{};
+    return Protocol{kEndedEarly};
 }
 
 Session::Result Session::limit_video_size(std::uint16_t long_edge) {

@@ -98,6 +98,7 @@ class Session {
           outbound_(std::move(outbound)) {}
 
     using Result = Outcome<transport::ConnectError>;
+    transport::ConnectError start_failure(transport::ConnectError error) const;
     Result ping_inner(ByteView payload, HostInfoProbe& probe, const std::function<Result()>& send_hint);
     Result send_initial_display_hint(std::uint32_t logical_width, std::uint32_t logical_height);
     std::expected<protocol::AckBody, transport::ConnectError> wait_for_host(
