@@ -83,7 +83,9 @@ TEST_F(ControllerKeys, UnreadableStateIsntTreatedAsAMissingKey) {
 
 TEST_F(ControllerKeys, AStateThatBelongsToRootCanBeReplaced) {
     const auto file = trust_state_path("");
-    std::filesystem::create_directories(file);  // because root, who may run this test, can read any file
+    // These are folders, because root, who may run this test, can open any file.
+    std::filesystem::create_directories(file);
+    std::filesystem::create_directory(file.string() + ".lock");
     EXPECT_EQ(custody(), "trust_state_unreadable");
     const auto recovery = replace_unusable_controller_key("account-1", "laptop");
     ASSERT_TRUE(recovery) << recovery.error().message;

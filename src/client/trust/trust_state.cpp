@@ -1,5 +1,6 @@
 #include "client/trust/trust_state.h"
 
+#include <fcntl.h>
 #include <fmt/format.h>
 
 #include <limits>
@@ -299,6 +300,10 @@ std::expected<std::optional<std::string>, Error> back_up_damaged_trust_state() {
     if (is_foreign) {
         backup = (path.parent_path() / (std::string(kTrustStateBackup) + extension)).string();
         TRY_DO(rename_file(path, *backup));
+        // The file's lock probably belongs to the same user.
+        const std::filesystem::path lock = path.string() + ".lock";
+        std::error_code ignored;
+        if (!base::open_file(lock, O_RDWR)) std::filesystem::remove(lock, ignored);
     } else {
         TRY(backup, back_up_trust_state());
     }
