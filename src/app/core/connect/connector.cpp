@@ -13,6 +13,7 @@
 #include "app/core/common/navigator.h"
 #include "app/core/connect/account_hosts.h"
 #include "app/core/session/session_registry.h"
+#include "base/clock.h"
 #include "base/http.h"
 #include "client/bridge/calls.h"
 
@@ -65,6 +66,8 @@ constexpr Text kNotAuthorizedTitle{u"This device is not authorized", u"本机尚
                                    u"本機尚未取得授權"};
 constexpr Text kOpenTrustCenter{u"Open Trust Center", u"打开信任中心", u"開啟信任中心"};
 
+constexpr std::chrono::milliseconds kVerdictTime{4000};
+constexpr std::chrono::milliseconds kVerdictPause{250};
 /// Hosts refuse a controller for this long after their user has ended its session.
 constexpr std::chrono::minutes kRefusedAfterDismissal{10};
 
@@ -77,7 +80,7 @@ LocalizedText cap_reached(const SessionRegistry& sessions) {
 
 Connector::Connector(Library& library, AccountSessionManager& account, ControllerCapabilityStore& hardware,
                      SessionRegistry& sessions, Navigator& navigator)
-    : dialer(library, account, sessions, navigator),
+    : dialer(library, account),
       library_(library),
       account_(account),
       hardware_(hardware),
@@ -220,13 +223,46 @@ QFuture<ConnectOutcome> Connector::connect_to_host(ConnectRequest request, Reque
         co_return ConnectOutcome::Stop;
     }
     if (!sessions_.begin_connecting(request.target)) co_return ConnectOutcome::Stop;
-    DialResult dial_result = co_await dialer.dial(request, request_context);
+    DialResult dial_result = co_await dial(request, request_context);
     if (!dial_result && dial_result.error().rejected_by_host)
         dial_result = co_await wait_for_permission(request, request_context, dial_result.error());
     end_connecting(request.target, request_context);
     if (dial_result) co_return open_tab(request, *dial_result);
     show_refusal(dial_result.error());
     co_return dial_result.error().outcome;
+}
+
+/// Returns a session only if the user who has requested it is still signed in. Otherwise, ends it.
+QFuture<DialResult> Connector::dial(ConnectRequest request, RequestContext request_context) {
+    const std::uint64_t started_at = base::unix_time_us();
+    const DialResult session = co_await dialer.dial(request, request_context);
+    if (!session) co_return session;
+    if (!sessions_.is_current_detach_generation(request_context.detach_generation, *session))
+        co_return fail(Refusal());
+    if (!is_current(request_context)) {
+        sessions_.disconnect_detached_session(*session);
+        co_return fail(Refusal());
+    }
+    warn_host_version_once_per_day(request.target, started_at);
+    co_return session;
+}
+
+/// Waits for the host's version, which the library finds out only after the session has started.
+QFuture<void> Connector::warn_host_version_once_per_day(QString target, std::uint64_t started_at) {
+    const std::int64_t generation = account_.session_generation();
+    std::optional<HostVersionVerdict> verdict;
+    QElapsedTimer time;
+    time.start();
+    while (!verdict) {
+        const auto snapshot = co_await library_.ask<call::connection_diagnostics_snapshot_json>();
+        verdict = parse_host_version_verdict(snapshot.value_or(""), target, started_at);
+        if (!verdict && time.hasExpired(kVerdictTime.count())) co_return;
+        if (!verdict) co_await delay(kVerdictPause);
+    }
+    if (verdict->refused || generation != account_.session_generation()) co_return;
+    if (!host_versions_.mark_host_version_warned(target, QDate::currentDate())) co_return;
+    navigator_.show_notice(
+        Notice{.text = host_version_too_old_text(verdict), .time = std::chrono::seconds(10)});
 }
 
 /// Right after an approval, hosts still refuse this device. Connects again until the host has received the
@@ -261,7 +297,7 @@ QFuture<DialResult> Connector::dial_until_permitted(ConnectRequest request, Requ
            !time.hasExpired(permission_timeout.count())) {
         co_await delay(permission_pause);
         if (!is_current(request_context) || !is_tab_open(request)) break;
-        dial_result = co_await dialer.dial(request, request_context);
+        dial_result = co_await dial(request, request_context);
     }
     co_return dial_result;
 }
@@ -348,7 +384,7 @@ QFuture<bool> Connector::reconnect_session_tab(std::int64_t id) {
     for (std::size_t attempt = 0; attempt < reconnect_pauses.size();) {
         co_await delay(reconnect_pauses[attempt]);
         if (!is_tab_open(request)) break;
-        dial_result = co_await dialer.dial(request, *request_context);
+        dial_result = co_await dial(request, *request_context);
         // A host that has lost its network, too, rejects all controllers at first.
         dial_result = co_await dial_until_permitted(request, *request_context, dial_result);
         if (dial_result || dial_result.error().outcome != ConnectOutcome::Failed) break;

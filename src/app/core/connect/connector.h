@@ -8,11 +8,14 @@
 
 #include "app/core/connect/connect_target.h"
 #include "app/core/connect/dialer.h"
+#include "app/core/connect/host_version.h"
 #include "app/core/connect/reconnect_limiter.h"
 
 namespace quillomar::app {
 
 class ControllerCapabilityStore;
+class Navigator;
+class SessionRegistry;
 struct EndedSession;
 
 /// This device's permission to control the account's computers.
@@ -82,6 +85,8 @@ class Connector : public QObject {
     QFuture<ConnectOutcome> resolve_access_id(QString access_id, RequestContext request_context);
     QFuture<ConnectOutcome> connect_to_host(ConnectRequest request, RequestContext request_context);
     bool show_open_tab(const QString& target);
+    QFuture<DialResult> dial(ConnectRequest request, RequestContext request_context);
+    QFuture<void> warn_host_version_once_per_day(QString target, std::uint64_t started_at);
     ConnectOutcome open_tab(const ConnectRequest& request, std::int64_t session);
     QFuture<DialResult> wait_for_permission(ConnectRequest request, RequestContext request_context,
                                             Refusal refusal);
@@ -98,6 +103,7 @@ class Connector : public QObject {
     SessionRegistry& sessions_;
     Navigator& navigator_;
     ReconnectLimiter limiter_;
+    HostVersionWarnings host_versions_;
 };
 
 }  // namespace quillomar::app

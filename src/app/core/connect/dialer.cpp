@@ -10,11 +10,9 @@
 #include "app/core/common/app_logger.h"
 #include "app/core/common/connect_diagnostics.h"
 #include "app/core/common/coroutine.h"
-#include "app/core/common/future_timeout.h"
 #include "app/core/common/logged_name.h"
-#include "app/core/common/navigator.h"
 #include "app/core/connect/connect_target.h"
-#include "app/core/session/session_registry.h"
+#include "app/core/connect/host_version.h"
 #include "base/clock.h"
 #include "client/bridge/calls.h"
 
@@ -37,8 +35,6 @@ constexpr Text kNotAuthorized{
     u"%1 拒絕了本機：本機尚未取得連線授權。請帳號擁有者在入口網站的「裝置授權」頁核准本機，然後重新連線。「信任中心」會顯示本機的申請狀態。"};
 
 constexpr std::size_t kShownOfTarget = 8;
-constexpr std::chrono::milliseconds kVerdictTime{4000};
-constexpr std::chrono::milliseconds kVerdictPause{250};
 
 /// Rounds down to an even number, because video frames have even sides.
 std::optional<std::int32_t> connect_view_size(double side) {
@@ -101,15 +97,7 @@ QFuture<DialResult> Dialer::dial(ConnectRequest request, RequestContext request_
             co_await refusal_of(request, request_context, classify_connect_failure(result.error), started_at);
         co_return fail(refusal);
     }
-    const std::int64_t session = result.session->id;
-    if (!sessions_.is_current_detach_generation(request_context.detach_generation, session))
-        co_return fail(Refusal());
-    if (!is_current(request_context)) {
-        sessions_.disconnect_detached_session(session);
-        co_return fail(Refusal());
-    }
-    warn_host_version_once_per_day(request.target, started_at);
-    co_return session;
+    co_return result.session->id;
 }
 
 /// Asks the account service for permission to connect to a device that has no device id. Returns std::nullopt
@@ -250,24 +238,6 @@ QFuture<Refusal> Dialer::refusal_of(ConnectRequest request, RequestContext reque
 QFuture<bool> Dialer::reaches_a_relay(RequestContext request_context) {
     const auto measured = co_await library_.ask<call::quillomar_probe_active_pop>(request_context.account);
     co_return !measured.error;
-}
-
-/// Waits for the host's version, which the library finds out only after the session has started.
-QFuture<void> Dialer::warn_host_version_once_per_day(QString target, std::uint64_t started_at) {
-    const std::int64_t generation = account_.session_generation();
-    std::optional<HostVersionVerdict> verdict;
-    QElapsedTimer time;
-    time.start();
-    while (!verdict) {
-        const auto snapshot = co_await library_.ask<call::connection_diagnostics_snapshot_json>();
-        verdict = parse_host_version_verdict(snapshot.value_or(""), target, started_at);
-        if (!verdict && time.hasExpired(kVerdictTime.count())) co_return;
-        if (!verdict) co_await delay(kVerdictPause);
-    }
-    if (verdict->refused || generation != account_.session_generation()) co_return;
-    if (!host_versions_.mark_host_version_warned(target, QDate::currentDate())) co_return;
-    navigator_.show_notice(
-        Notice{.text = host_version_too_old_text(verdict), .time = std::chrono::seconds(10)});
 }
 
 }  // namespace quillomar::app

@@ -10,15 +10,12 @@
 #include "app/core/account/api_error.h"
 #include "app/core/common/library.h"
 #include "app/core/connect/connect_failure.h"
-#include "app/core/connect/host_version.h"
 #include "client/bridge/account_records.h"
 #include "client/bridge/connect_records.h"
 
 namespace quillomar::app {
 
 class AccountSessionManager;
-class Navigator;
-class SessionRegistry;
 
 enum class ConnectOutcome {
     Connected,  ///< a tab for the computer is open
@@ -52,13 +49,12 @@ struct Refusal {
 /// The session's id in the client library, or the reason why there is none.
 using DialResult = std::expected<std::int64_t, Refusal>;
 
-/// Establishes sessions with hosts. Leaves it to the caller to open a tab, or to show why there is no
-/// session.
+/// Establishes sessions with hosts, and finds out why that has failed. The caller shows the result to the
+/// user.
 class Dialer : public QObject {
     Q_OBJECT
  public:
-    Dialer(Library& library, AccountSessionManager& account, SessionRegistry& sessions, Navigator& navigator)
-        : library_(library), account_(account), sessions_(sessions), navigator_(navigator) {}
+    Dialer(Library& library, AccountSessionManager& account) : library_(library), account_(account) {}
 
     /// Connects to the request's target: a device id, or the name of a device that the account service knows.
     /// Uses the request's direct address if it has one.
@@ -85,13 +81,9 @@ class Dialer : public QObject {
     QFuture<Refusal> refusal_of(ConnectRequest request, RequestContext request_context,
                                 ConnectFailure failure, std::uint64_t started_at);
     QFuture<bool> reaches_a_relay(RequestContext request_context);
-    QFuture<void> warn_host_version_once_per_day(QString target, std::uint64_t started_at);
 
     Library& library_;
     AccountSessionManager& account_;
-    SessionRegistry& sessions_;
-    Navigator& navigator_;
-    HostVersionWarnings host_versions_;
 };
 
 }  // namespace quillomar::app
