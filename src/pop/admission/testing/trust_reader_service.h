@@ -65,7 +65,9 @@ class TrustReaderService {
         constexpr std::string_view kHosts = "/reader/internal/v1/hosts/", kStatus = "/trust-status";
         const std::string& target = request.target;
         if (!target.starts_with(kHosts) || !target.ends_with(kStatus)) return {.status = 404};
-        return trust_status(target.substr(kHosts.size(), target.size() - kHosts.size() - kStatus.size()));
+        // Relays send the digest of the host's key, which starts with the host's id.
+        constexpr std::size_t kIdDigits = 32;
+        return trust_status(target.substr(kHosts.size(), kIdDigits));
     }
 
     Answer outcome(const HttpServer::Request& request) const {
