@@ -296,7 +296,6 @@ StreamStep StreamLoop::move_session(Replacement::NewConnection moved) {
                                                           link_.connection_id});
     }
     link_.last_authenticated = base::monotonic_now();
-    authenticated_frames_ = 0;
     session_.abilities.reset();
     for (SessionPart* part : parts_) part->restart(base::monotonic_now());
     fmt::print(stderr,

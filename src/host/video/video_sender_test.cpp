@@ -92,6 +92,14 @@ TEST_F(VideoSenderTest, SendsOnlyAKeyframeAfterADroppedFrame) {
     EXPECT_FALSE(send(false));
 }
 
+TEST_F(VideoSenderTest, ReconnectedControllerGetsAKeyframeFirst) {
+    ASSERT_TRUE(send(true));
+    ASSERT_TRUE(send(false));
+    sender.restart(spawn_video_pacer(session.listener).value());
+    EXPECT_FALSE(send(false)) << "depends on frames that the new decoder doesn't know";
+    EXPECT_TRUE(send(true));
+}
+
 TEST_F(VideoSenderTest, SendsSpareCopiesIfRepairsWouldTakeLong) {
     UdpController controller(now);
     VideoSender& over_udp = controller.sender;

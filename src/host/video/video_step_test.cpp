@@ -161,6 +161,8 @@ TEST_F(VideoStepTest, ReconnectedControllerGetsEverythingAgain) {
     show_pointer();
     const auto probe = video.qos.next_probe(now += 1s).value();
     EXPECT_TRUE(video.qos.on_probe_reply(probe.reply_with_loss(0), now + 900ms));
+    pass(Duration::zero());
+    session.sent();
     EXPECT_FALSE(video.pipeline.encoder->keyframe_requested());
 
     step.restart(now);
