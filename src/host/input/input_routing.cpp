@@ -20,6 +20,15 @@ using protocol::PayloadType;
 constexpr Duration kMaxSilenceWithKeys = 3s;
 constexpr Duration kMaxSilenceWithButtons = 5s;
 
+// On Wayland, programs repeat the key that was pressed last until it is released. The controller repeats the
+// same key if the user really holds it, so its silence shows that the network is interrupted.
+constexpr Duration kMaxSilenceWhileRepeating = 700ms;
+constexpr Duration kMaxSilenceBeforeRepeating = 1500ms;  // the first repetition takes up to a second
+
+bool is_modifier(const protocol::KeyboardPayload& key) {
+    return key.hid_usage >= 0xE0 && key.hid_usage <= 0xE7;
+}
+
 bool is_sequenced(const InputEventPacket& event) {
     return event.event_id != 0 && event.event_id <= InputEventPacket::kLastSequencedId;
 }
@@ -44,7 +53,10 @@ StreamStep InputRouting::route(protocol::Frame& frame, Instant now) {
     }
     InputSequencer::Due due = sequencer_.add(*std::move(event), now);
     some_lost_ |= due.some_lost;
-    for (InputEventPacket& next : due.events) injection_->inject({std::move(next), true});
+    for (InputEventPacket& next : due.events) {
+        remember_key(next);
+        injection_->inject({std::move(next), true});
+    }
     // The event was probably repeated, because the acknowledgement was lost.
     if (due.events.empty()) TRY_DO(acknowledge());
     return {};
@@ -58,6 +70,16 @@ void InputRouting::inject_unsequenced(const InputEventPacket& event, std::uint64
         last_move_ = frame_seq;
     }
     injection_->inject({event, false});
+}
+
+void InputRouting::remember_key(const InputEventPacket& event) {
+    const auto* key = std::get_if<protocol::KeyboardPayload>(&event.body);
+    if (!key || is_modifier(*key)) return;
+    if (key->action == protocol::KeyEventAction::Down) {
+        last_key_ = *key;
+    } else if (last_key_ && last_key_->hid_usage == key->hid_usage) {
+        last_key_.reset();
+    }
 }
 
 StreamStep InputRouting::housekeeping(Instant now) {
@@ -84,6 +106,11 @@ Outcome<std::string> InputRouting::acknowledge() {
 }
 
 void InputRouting::release_if_silent(Duration silence) {
+    const bool repeats = last_key_ && last_key_->key_extra_1 != 0;
+    if (last_key_ && silence >= (repeats ? kMaxSilenceWhileRepeating : kMaxSilenceBeforeRepeating)) {
+        last_key_->action = protocol::KeyEventAction::Up;
+        injection_->inject({{.body = *std::exchange(last_key_, std::nullopt)}, false});
+    }
     if (silence < kMaxSilenceWithKeys || !idle()) return;
     if (silence < kMaxSilenceWithButtons) {
         backend_.release_keys();
@@ -96,6 +123,7 @@ void InputRouting::restart(Instant) {
     injection_.reset();  // releases all keys before the new thread starts
     injection_ = std::make_unique<InjectionThread>(backend_, link_.waker);
     sequencer_ = {};
+    last_key_.reset();
     some_lost_ = false;
     acknowledged_ = 0;
     last_move_ = 0;

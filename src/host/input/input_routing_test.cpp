@@ -197,6 +197,33 @@ TEST_F(InputRoutingTest, HeldKeysAreReleasedBeforeHeldButtons) {
     EXPECT_TRUE(desktop.released);
 }
 
+TEST_F(InputRoutingTest, TheLastKeyIsReleasedBeforeProgramsRepeatItForLong) {
+    constexpr std::uint32_t kShift = 0xE1, kW = 26, kD = 7;
+    std::uint64_t event_id = 0;
+    const auto press = [&](std::uint32_t usage, bool repeats = false) {
+        route({.event_id = ++event_id, .body = KeyboardPayload{.hid_usage = usage, .key_extra_1 = repeats}});
+    };
+    const auto released_after = [&](Duration silence) {
+        const std::size_t before = desktop.state().keys.size();
+        EXPECT_TRUE(routing.housekeeping(session.link.last_authenticated + silence));
+        while (!routing.idle()) std::this_thread::yield();
+        const auto keys = desktop.state().keys;
+        return keys.size() > before && !keys.back().down ? keys.back().usage.value() : 0;
+    };
+    press(kShift);
+    press(kW);
+    press(kD);
+    EXPECT_EQ(released_after(1400ms), 0) << "an idle controller answers a probe every second";
+    press(kD, true);
+    EXPECT_EQ(released_after(600ms), 0);
+    EXPECT_EQ(released_after(800ms), kD) << "the controller no longer repeats it";
+    EXPECT_EQ(released_after(2s), 0) << "programs don't repeat the other keys";
+    press(kD, true);
+    EXPECT_TRUE(desktop.state().keys.back().down) << "the user still holds it";
+    press(kW);
+    EXPECT_EQ(released_after(1600ms), kW) << "its release may have been lost";
+}
+
 TEST_F(InputRoutingTest, EventIdsRestartAtOneAfterReconnecting) {
     route({.event_id = 1, .body = KeyboardPayload{.hid_usage = 4}});
     routing.restart(now);
