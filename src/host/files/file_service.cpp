@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 
 #include "base/poll.h"
+#include "host/files/file_bandwidth.h"
 #include "host/files/stale_partials.h"
-#include "host/link/pacing_schedule.h"
 #include "host/link/packet_batch.h"
 
 namespace quillomar::host {
@@ -19,11 +19,6 @@ using protocol::PayloadType;
 constexpr std::size_t kMaxEventsAtOnce = 64;
 constexpr Duration kTick = 20ms;
 constexpr Duration kIdleTick = 1s;
-/// Interval between blocks while other data needs the whole bandwidth: 10 KB per second, so that transfers
-/// don't time out.
-constexpr Duration kTrickleInterval = 100ms;
-/// Maximum time for which files may delay other data, such as typed text, on a slow network.
-constexpr Duration kMaxQueueDelay = 10ms;
 constexpr Duration kShutdownTimeout = 500ms;
 /// Delay of the second cleanup. By then, partial files of the previous session are old enough to be removed.
 constexpr Duration kSecondCleanupDelay = 45s;
@@ -59,13 +54,16 @@ class FileService::Worker {
             if (next_link) {
                 link_ = *std::move(next_link);
                 dispatcher_.restart();
+                bandwidth_ = FileBandwidth(link_.sender.sent_bytes());
             }
             for (std::size_t taken = 0; event; event = shared_->events.try_recv()) {
                 std::visit([this](auto& one) { handle(one); }, *event);
                 if (++taken == kMaxEventsAtOnce) break;
             }
-            allowed_ = allowance(base::monotonic_now());
-            dispatcher_.pump(allowed_, base::monotonic_now());
+            const Instant now = base::monotonic_now();
+            allowed_ = bandwidth_.available(shared_->allowance, shared_->path_bytes_per_second,
+                                            link_.sender.sent_bytes(), now);
+            dispatcher_.pump(allowed_, now);
             send(dispatcher_.take_outbox());
         }
     }
@@ -95,32 +93,7 @@ class FileService::Worker {
         if (!dispatcher_.busy()) return kIdleTick;
         if (!dispatcher_.may_send()) return kTick;
         if (allowed_ > 0) return Duration::zero();
-        if (shared_->allowance == 0) return kTick;
-        // On a slow network, transfers must use the whole permitted rate. Otherwise the session wouldn't
-        // notice that the network has become faster.
-        return std::clamp<Duration>(pacing_.next_due() - kMaxQueueDelay / 2 - base::monotonic_now(), 1ms,
-                                    kTick);
-    }
-
-    std::uint64_t allowance(Instant now) {
-        const std::uint64_t allowed = std::min<std::uint64_t>(shared_->allowance, free_on_slow_path(now));
-        if (allowed > 0 || now - last_trickle_ < kTrickleInterval) return allowed;
-        last_trickle_ = now;
-        // At least one block. On a path that other data fills, files get a fifth of it.
-        const std::uint64_t speed = shared_->path_bytes_per_second;
-        return std::max<std::uint64_t>(speed * (kTrickleInterval / 1ms) / 1000 / 5, 1);
-    }
-
-    /// Returns how many bytes can be sent before they delay other data of the session. Unlimited on fast
-    /// networks.
-    std::uint64_t free_on_slow_path(Instant now) {
-        const std::uint64_t speed = shared_->path_bytes_per_second;
-        const std::uint64_t sent = link_.sender.sent_bytes();
-        const std::uint64_t sent_since = sent - std::exchange(seen_sent_bytes_, sent);
-        if (speed == 0) return std::numeric_limits<std::uint64_t>::max();
-        pacing_.sent(sent_since, now, speed);
-        const Duration free = kMaxQueueDelay - std::max(pacing_.next_due() - now, Duration::zero());
-        return free > Duration::zero() ? speed * static_cast<std::uint64_t>(free / 1us) / 1'000'000 : 0;
+        return std::clamp<Duration>(bandwidth_.next_due() - base::monotonic_now(), 1ms, kTick);
     }
 
     /// Payloads that can't be sent are dropped, and are sent again like those that the network loses.
@@ -156,9 +129,7 @@ class FileService::Worker {
     FileDispatcher dispatcher_;
     base::RateLimitedLog log_{"file"};
     std::uint64_t allowed_ = 0;  ///< in the previous iteration
-    Instant last_trickle_;
-    PacingSchedule pacing_{base::monotonic_now()};
-    std::uint64_t seen_sent_bytes_ = 0;
+    FileBandwidth bandwidth_{link_.sender.sent_bytes()};
 };
 
 std::expected<std::unique_ptr<FileService>, std::string> FileService::start(SessionLink& link,
