@@ -353,6 +353,7 @@ TEST(PullDestination, ContinuesOnlyAbandonedPartialFiles) {
         const PartialFile running = open("a");
         EXPECT_EQ(running.bytes, 4u);
         EXPECT_EQ(open("a").file.temporary(), folder / ".a.2.part");
+        EXPECT_TRUE(prepare_destination(folder.path(), "a.part")) << "a remote file can have this name";
     }
     EXPECT_FALSE(fs::exists(folder / ".a.part"));
 
@@ -382,7 +383,7 @@ TEST(PullDestination, ContinuesPartialFilesOfEarlierVersions) {
     ASSERT_EQ(::setxattr((folder / "a.part").c_str(), "user.quillomar.download", mark.data(), mark.size(), 0),
               0);
     EXPECT_EQ(open().bytes, 4U);
-    EXPECT_TRUE(prepare_destination(folder.path(), "a.part")) << "a remote file can have this name";
+    EXPECT_FALSE(fs::exists(folder / "a.part"));
 }
 
 TEST(PullDestination, NamesCanBeAsLongAsTheFileSystemAllows) {
