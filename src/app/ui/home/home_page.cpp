@@ -103,8 +103,9 @@ std::optional<StatusStripItem> HomePage::notice() const {
     if (!list.registration_notice().empty())
         return StatusStripItem{MacStatusKind::Warn, list.registration_notice()};
     const auto& service = app_.this_computer.service();
-    if (const std::string& error = app_.registration.host().error;
-        service && service->installed && !error.empty())
+    const std::string& error = app_.registration.host().error;
+    const bool is_foreign = error == "ownership_conflict";  // devices of the other account can connect
+    if (service && service->installed && !error.empty() && !is_foreign)
         return StatusStripItem{MacStatusKind::Warn,
                                {kHostNotReachable, {host_registration_error_text(error).to_string()}}};
     return std::nullopt;

@@ -219,6 +219,7 @@ TEST_F(HostingPagesTest, SayThatTheComputerBelongsToAnotherAccount) {
     sign_in();
     test.app.navigator.show(Page::Home);
     EXPECT_TRUE(wait_until([&] { return text("home-no-access-id").contains("belongs to another account"); }));
+    EXPECT_FALSE(test.shows("home-notice")) << "devices of the other account can connect";
     test.save_screenshots("this-device-of-another-account");
 }
 
@@ -376,6 +377,9 @@ TEST_F(HostingPagesTest, ShowTheAccessIdOnTheHomePage) {
     EXPECT_EQ(copied_text(), "38419207");
     test.click("home-password-eye");
     EXPECT_EQ(text("home-password-status"), "Configured");
+    test.click("home-allow-remote-control");
+    EXPECT_TRUE(wait_until([&] { return test.shows("home-no-access-id"); }));
+    EXPECT_FALSE(test.shows("home-access-id")) << "nobody can connect with it now";
     test.click("home-unattended-access");
     EXPECT_EQ(test.app.navigator.pages().back(), Page::HostSettings);
 }

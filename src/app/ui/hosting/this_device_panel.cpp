@@ -18,9 +18,9 @@ namespace {
 
 constexpr Text kThisDevice{u"This device · How others connect", u"本设备 · 供他人连接",
                            u"本裝置 · 供他人連線"};
-constexpr Text kNoAccessId{u"No access ID yet. Allow remote control to get one.",
-                           u"还没有访问 ID。允许远程控制后即可获得。",
-                           u"還沒有存取 ID。允許遠端控制後即可取得。"};
+constexpr Text kTurnedOff{u"Others can't connect to this computer. Allow remote control to get an access ID.",
+                          u"其他人无法连接本机。允许远程控制后即可获得访问 ID。",
+                          u"其他人無法連線到本機。允許遠端控制後即可取得存取 ID。"};
 constexpr Text kNoAccessIdYet{u"No access ID yet. Finish the setup to get one.",
                               u"还没有访问 ID。完成设置后即可获得。", u"還沒有存取 ID。完成設定後即可取得。"};
 constexpr Text kNotLoaded{u"The access ID could not be loaded.", u"未能加载访问 ID。", u"無法載入存取 ID。"};
@@ -189,11 +189,12 @@ void ThisDevicePanel::refresh() {
     const QString id = computer.access_id();
     grant_->show_expiry(app_.trust_center.home_grant_expiry());
     access_id_->set_id(id);
-    access_id_row_->setVisible(!id.isEmpty());
-    no_access_id_row_->setVisible(id.isEmpty());
     const bool is_allowed = computer.service() && computer.service()->installed;
+    const bool shows_id = is_allowed && !id.isEmpty();
+    access_id_row_->setVisible(shows_id);
+    no_access_id_row_->setHidden(shows_id);
     const bool is_foreign = app_.registration.host().error == "ownership_conflict";
-    no_access_id_->set_text(!is_allowed                         ? kNoAccessId
+    no_access_id_->set_text(!is_allowed                         ? kTurnedOff
                             : is_foreign                        ? kOtherAccount
                             : !app_.device_list.error().empty() ? kNotLoaded
                                                                 : kNoAccessIdYet);
