@@ -525,6 +525,30 @@ TEST_P(FirstRunTest, AllowsControlOfTheirOwnComputer) {
     EXPECT_TRUE(ada.shows_text("host-registration-state", localized("Registered", "已註冊")))
         << ada.visible_controls();
     save_screenshot("23-registered");
+
+    ASSERT_TRUE(ada.click("host-settings-back")) << ada.visible_controls();
+    ASSERT_TRUE(ada.click("home-allow-remote-control")) << ada.visible_controls();
+    EXPECT_TRUE(ada.see("home-no-access-id")) << ada.visible_controls();
+    EXPECT_TRUE(testing::eventually("this computer is listed as offline",
+                                    [&] { return !account_->lists_as_online(key.device_id); }));
+    ada.wait(1s);
+    save_screenshot("24-turned-off");
+    ASSERT_TRUE(ada.click("home-allow-remote-control")) << ada.visible_controls();
+    EXPECT_TRUE(ada.see("home-access-id")) << ada.visible_controls();
+
+    // Another computer signs out everywhere. Remote control can be turned off without signing in again.
+    account_->override_answer(
+        "*", testing::HttpServer::Answer{.status = 401, .body = R"({"error":"session_invalidated"})"});
+    ASSERT_TRUE(ada.click("home-refresh")) << ada.visible_controls();
+    ASSERT_TRUE(ada.shows_text("email-field", kAda)) << ada.visible_controls();
+    save_screenshot("25-login-expired");
+    ASSERT_TRUE(ada.click("account-back-button")) << ada.visible_controls();
+    ada.wait(1s);
+    save_screenshot("26-connect");
+    ASSERT_TRUE(ada.click("identity-allow-remote-control")) << ada.visible_controls();
+    const auto service = home_ / "Library/LaunchAgents/com.quillomar.host.plist";
+    EXPECT_TRUE(testing::eventually("remote control is turned off",
+                                    [&] { return !std::filesystem::exists(service); }));
 }
 
 }  // namespace
