@@ -280,7 +280,7 @@ class FilePull {
 
     FileMessage sent_request_;  ///< the FileReadRequest
     Bytes announced_;           ///< the body of the host's FileDigest
-    crypto::Hash sha256_{};     ///< of the whole file, from the host's FileDigest
+    crypto::Hash sha256_{};     ///< hash of the whole file, from the host's FileDigest
     std::optional<PartialFile> partial_;
     std::uint64_t start_offset_ = 0;
     bool resends_ = false;  ///< the host sends lost blocks again

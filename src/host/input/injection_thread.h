@@ -30,7 +30,7 @@ class InjectionThread {
     bool is_overloaded() const { return tasks_.size() >= kMaxAccepted; }
 
     struct Progress {
-        std::uint64_t last_id = 0;  ///< of the last sequenced event
+        std::uint64_t last_id = 0;  ///< id of the last sequenced event
         bool all_succeeded = true;  ///< no sequenced event has failed
         std::uint64_t tasks = 0;
     };

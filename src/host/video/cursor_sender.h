@@ -37,7 +37,7 @@ class CursorSender {
 
     std::shared_ptr<const platform::PointerPicture> last_picture_;
     std::optional<std::uint64_t> sent_id_;
-    std::vector<protocol::CursorShapeChunk> chunks_;  ///< of the last shape
+    std::vector<protocol::CursorShapeChunk> chunks_;  ///< chunks of the last shape
     Duration repeat_after_{};
     std::optional<Instant> repeat_at_;
     std::optional<protocol::CursorPosition> sent_position_;

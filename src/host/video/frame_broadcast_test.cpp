@@ -23,7 +23,7 @@ Answer frame(std::uint64_t captured_at_us) {
 const Answer kNothingNew = fail(CaptureError(OsError{OsError::kTimedOut, "no new frame"}));
 const Answer kBroken = fail(CaptureError(OsError{-1, "display gone"}));
 
-/// Returns the scripted answers one after the other, and then repeats the last one. Blocks until `begin` is
+/// Returns the scripted answers in order, and then repeats the last one. Blocks until `begin` is
 /// released.
 class ScriptedStream : public VideoStream {
  public:

@@ -16,10 +16,10 @@ struct PathCondition {
     static constexpr std::uint32_t kLongDelayMs = 150;
     static constexpr std::uint32_t kNoticeableLossPermille = 3;
 
-    /// In addition to the minimum round trip. std::nullopt before the first answer.
+    /// Current delay in addition to the minimum round trip. std::nullopt before the first answer.
     std::optional<std::uint32_t> delay_ms;
     std::uint32_t loss_permille;
-    std::uint32_t zero_loss_streak;  ///< in seconds
+    std::uint32_t zero_loss_streak;  ///< seconds without noticeable packet loss
 };
 
 /// Decides when to probe the network path to the controller, and evaluates the answers.

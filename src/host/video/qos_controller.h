@@ -12,7 +12,7 @@ namespace quillomar::host {
 
 /// The number of bytes of files that can be sent at a time.
 struct FileAllowance {
-    std::uint64_t bytes = 0;  ///< of all transfers together
+    std::uint64_t bytes = 0;  ///< sum of all transfers
     /// Sending rate on a slow network, where files use only the bandwidth that other data leaves. 0 on a fast
     /// network, where transfers control their own rate.
     std::uint64_t path_bytes_per_second = 0;

@@ -53,7 +53,7 @@ class VideoStep : public SessionPart {
     Instant due_;
     std::optional<Instant> too_small_since_;
 
-    std::shared_ptr<const Bytes> encoded_pixels_;  ///< of the last encoded frame
+    std::shared_ptr<const Bytes> encoded_pixels_;  ///< pixels of the last encoded frame
     Instant encoded_at_;
     Instant changed_at_;  ///< time at which they were first encoded
     Instant sent_at_;

@@ -95,7 +95,7 @@ class FileSendWindow {
     bool resends_;
     std::deque<InFlight> in_flight_;           ///< ordered by index
     std::deque<std::uint64_t> to_retransmit_;  ///< indexes without duplicates
-    std::uint64_t first_index_ = 0;            ///< of the oldest unacknowledged block
+    std::uint64_t first_index_ = 0;            ///< index of the oldest unacknowledged block
     std::uint64_t acked_bytes_;
     std::uint64_t sent_bytes_;
     std::optional<std::uint64_t> recovery_end_;  ///< bytes that had been sent when a loss was detected

@@ -70,7 +70,7 @@ struct FileBlock {
     FilePrefix prefix;
     std::uint64_t block_index = 0;
     std::uint64_t offset = 0;
-    std::uint64_t negotiated_size = 0;  ///< of the whole file
+    std::uint64_t negotiated_size = 0;  ///< size of the whole file
     Bytes data;
 
     /// Fails if check() fails.
@@ -165,7 +165,7 @@ struct FileWriteDecision {
     static constexpr std::uint8_t kAccept = 0;
 
     std::uint8_t decision = kAccept;
-    std::uint64_t offset = 0;  ///< at which the sender starts
+    std::uint64_t offset = 0;  ///< position at which the sender starts
     std::string name;
 
     static FileResult<FileWriteDecision> decode_body(ByteView body);

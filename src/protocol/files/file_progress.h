@@ -7,7 +7,7 @@ namespace quillomar::protocol {
 
 /// Progress of a transfer at the receiver.
 struct FileProgress {
-    std::uint64_t size = 0;    ///< of the whole file
+    std::uint64_t size = 0;    ///< size of the whole file
     std::uint64_t bytes = 0;   ///< everything before this offset has been received
     std::uint64_t blocks = 0;  ///< index of the next block
     FileTransferState state = FileTransferState::Accepted;
