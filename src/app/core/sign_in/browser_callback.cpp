@@ -17,7 +17,7 @@ namespace {
 
 const base::IpAddress kThisMachine = base::IpAddress::v4(127, 0, 0, 1);
 constexpr std::size_t kMaxHeadSize = 16 * 1024;
-constexpr std::chrono::seconds kPauseAfterFailure{1};
+constexpr std::chrono::milliseconds kPause{100};
 
 constexpr Text kSignedIn{u"You are signed in and can close this page.", u"登录成功，可关闭此页",
                          u"登入成功，可關閉此頁"};
@@ -143,13 +143,12 @@ std::string BrowserCallback::address() const { return fmt::format("http://127.0.
 
 void BrowserCallback::accept() {
     auto arrived = listener_.accept(base::monotonic_now());
-    if (arrived) {
-        if (is_of_this_user(arrived->peer, {kThisMachine, port_}))
-            new BrowserConnection(*this, std::move(arrived->stream));
-    } else if (!arrived.error().is_timeout()) {
-        // There may be no file descriptors left, for example. Retrying immediately would fail again.
+    if (arrived && is_of_this_user(arrived->peer, {kThisMachine, port_})) {
+        new BrowserConnection(*this, std::move(arrived->stream));
+    } else if (arrived || !arrived.error().is_timeout()) {
+        // Another user could keep the window busy with connections, or there may be no file descriptors left.
         arrivals_.setEnabled(false);
-        pause_.start(kPauseAfterFailure);
+        pause_.start(kPause);
     }
 }
 
