@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/environment.h"
 #include "base/files.h"
 #include "platform/property_list.h"
 
@@ -59,6 +60,12 @@ std::expected<LaunchAgent, std::string> LaunchAgent::read(const std::filesystem:
     auto agent = text ? parse(*text) : fail(text.error().message());
     if (!agent) return fail(property_list.string() + ": " + agent.error());
     return agent;
+}
+
+std::optional<std::filesystem::path> host_agent_file() {
+    const auto state = base::state_folder();
+    if (!state) return std::nullopt;
+    return state->parent_path() / "Library/LaunchAgents/com.quillomar.host.plist";
 }
 
 }  // namespace quillomar::platform

@@ -21,6 +21,10 @@ struct LaunchAgent {
     static std::expected<LaunchAgent, std::string> read(const std::filesystem::path& property_list);
 };
 
+/// Returns the property list of the host daemon. It exists while remote control of this computer is allowed.
+/// Returns std::nullopt if there is no home folder.
+std::optional<std::filesystem::path> host_agent_file();
+
 /// Returns true if the text is a valid label. Labels are also used as file names.
 bool is_label(std::string_view text);
 

@@ -101,7 +101,8 @@ TEST_F(HostingTest, StillTrustsItsOwnerAfterAnotherUserHasTurnedItOffAndOn) {
     const auto has_list = [&] { return std::filesystem::exists(trusted_controllers); };
     sign_in(kAda);
     ASSERT_TRUE(patient_result(computer_.set_hosting_enabled(true)));
-    patient_result(registration_.register_host_with_code(QString::fromStdString(service_.code(kAda))));
+    ASSERT_TRUE(
+        patient_result(registration_.register_host_with_code(QString::fromStdString(service_.code(kAda)))));
     ASSERT_TRUE(wait_until(has_list));
 
     account_.local_sign_out();

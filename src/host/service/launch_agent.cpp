@@ -108,10 +108,9 @@ struct AgentPaths {
     fs::path logs;
 };
 std::expected<AgentPaths, std::string> places() {
-    const auto state = base::state_folder();
-    if (!state) return fail(localize(kNoHome));
-    return AgentPaths{state->parent_path() / "Library/LaunchAgents" / fmt::format("{}.plist", kLabel),
-                      *agent_log_folder()};
+    const auto property_list = platform::host_agent_file();
+    if (!property_list) return fail(localize(kNoHome));
+    return AgentPaths{*property_list, *agent_log_folder()};
 }
 
 bool is_variable_name(std::string_view text) {

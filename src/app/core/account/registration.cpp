@@ -8,10 +8,10 @@
 #include "app/core/common/coroutine.h"
 #include "app/core/common/logged_name.h"
 #include "app/core/common/six_digits.h"
-#include "app/core/hosting/host_service.h"
 #include "base/environment.h"
 #include "base/stored_file.h"
 #include "client/bridge/calls.h"
+#include "platform/launch_agent.h"
 #include "platform/platform_name.h"
 
 namespace quillomar::app {
@@ -195,7 +195,7 @@ QFuture<Outcome<std::string>> Registration::register_host(bridge::AccountSession
     const std::int64_t generation = account_.session_generation();
     const auto loaded = co_await library_.ask<call::client_identity_load>(key_file("host.key").string());
     if (!loaded.identity) co_return fail(loaded.error ? loaded.error->code : "host_key_unreadable");
-    const bool online = file_exists(host_service_file());
+    const bool online = file_exists(platform::host_agent_file().value_or(""));
     const auto pending = totp_code.isEmpty()
                              ? library_.ask<call::account_register_host>(std::move(session), *loaded.identity,
                                                                          local_device_label(), online)

@@ -216,7 +216,7 @@ QFuture<HostResult<void>> HostHelper::enable_hosting(bool belongs_to_another_acc
 QFuture<HostResult<void>> HostHelper::disable_hosting() {
     log_info("host", "disable: uninstall");
     std::error_code ignored;
-    std::filesystem::copy_file(host_service_file(), removed_service_file(),
+    std::filesystem::copy_file(platform::host_agent_file().value_or(""), removed_service_file(),
                                std::filesystem::copy_options::overwrite_existing, ignored);
     const QStringList arguments{"uninstall"};
     const auto removed = co_await run(arguments);
@@ -251,7 +251,7 @@ QFuture<HostResult<HelperServiceStatus>> HostHelper::read_helper_service_status(
 }
 
 bool HostHelper::service_trusts_another_account(const std::string& account_id) {
-    const auto service = platform::LaunchAgent::read(host_service_file());
+    const auto service = platform::LaunchAgent::read(platform::host_agent_file().value_or(""));
     if (!service) return false;
     const auto trusted = service->environment.find("QUILLOMAR_HOST_PRESENCE_ACCOUNT_ID");
     return trusted != service->environment.end() && trusted->second != account_id;
