@@ -1,7 +1,10 @@
 # The Debian packages quillomar and quillomar-relay. The version contains the time of the build, because apt only
-# installs a package whose version has changed. A commit can be built several times, with different settings.
+# installs a package whose version has changed. A commit can be built several times, with different settings. The end
+# of the version, such as ~debian13, is the release on which the package was built, because it only runs there.
 string(TIMESTAMP build_time "%Y%m%d.%H%M%S" UTC)
-set(CPACK_PACKAGE_VERSION "${PROJECT_VERSION}+${build_time}")
+cmake_host_system_information(RESULT release QUERY DISTRIB_ID DISTRIB_VERSION_ID)
+string(JOIN "" release ${release})
+set(CPACK_PACKAGE_VERSION "${PROJECT_VERSION}+${build_time}~${release}")
 
 set(CPACK_GENERATOR DEB)
 set(CPACK_PACKAGE_DIRECTORY ${PROJECT_BINARY_DIR}/packages)
