@@ -221,6 +221,9 @@ TEST_F(HostingPagesTest, SayThatTheComputerBelongsToAnotherAccount) {
     EXPECT_TRUE(wait_until([&] { return text("home-no-access-id").contains("belongs to another account"); }));
     EXPECT_FALSE(test.shows("home-notice")) << "devices of the other account can connect";
     test.save_screenshots("this-device-of-another-account");
+
+    test.click("home-allow-remote-control");
+    EXPECT_TRUE(wait_until([&] { return text("home-no-access-id").contains("If you allow"); }));
 }
 
 TEST_F(HostingPagesTest, TakeOverTheServiceOfAnotherAccount) {

@@ -27,6 +27,10 @@ constexpr Text kNotLoaded{u"The access ID could not be loaded.", u"未能加载�
 constexpr Text kOtherAccount{
     u"This computer belongs to another account. Devices of that account can connect.",
     u"本机属于其他账号，该账号的设备可以连接本机。", u"本機屬於其他帳號，該帳號的裝置可以連線到本機。"};
+constexpr Text kOtherAccountTurnedOff{
+    u"This computer belongs to another account. If you allow remote control, devices of that account can connect.",
+    u"本机属于其他账号。如果允许远程控制，该账号的设备就可以连接本机。",
+    u"本機屬於其他帳號。如果允許遠端控制，該帳號的裝置就可以連線到本機。"};
 constexpr Text kSetUp{u"Set up", u"去设置", u"前往設定"};
 
 constexpr Text kPassword{u"Access password", u"访问密码", u"存取密碼"};
@@ -194,8 +198,9 @@ void ThisDevicePanel::refresh() {
     access_id_row_->setVisible(shows_id);
     no_access_id_row_->setHidden(shows_id);
     const bool is_foreign = app_.registration.host().error == "ownership_conflict";
-    no_access_id_->set_text(!is_allowed                         ? kTurnedOff
-                            : is_foreign                        ? kOtherAccount
+    const Text& other_account = is_allowed ? kOtherAccount : kOtherAccountTurnedOff;
+    no_access_id_->set_text(is_foreign                          ? other_account
+                            : !is_allowed                       ? kTurnedOff
                             : !app_.device_list.error().empty() ? kNotLoaded
                                                                 : kNoAccessIdYet);
     refresh_password();
