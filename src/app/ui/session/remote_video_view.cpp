@@ -68,6 +68,10 @@ QRectF RemoteVideoView::placed_frame() const {
     return place_remote_frame(size(), session_.frame_size(), session_.view_mode());
 }
 
+bool RemoteVideoView::is_live() const {
+    return session_.link.state() == SessionLinkState::Connected && !session_.is_ending();
+}
+
 /// Reports immediately that the user has returned to the window, because they may want to paste something
 /// that they have copied elsewhere.
 bool RemoteVideoView::event(QEvent* event) {

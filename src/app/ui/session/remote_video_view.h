@@ -17,6 +17,8 @@ class RemoteVideoView : public QWidget {
 
     /// Returns the position of the video in this widget. Empty before the first video frame.
     QRectF placed_frame() const;
+    /// Returns true if the user can control the remote computer, so that keys have an effect there.
+    bool is_live() const;
 
  protected:
     bool event(QEvent* event) override;

@@ -44,14 +44,14 @@ MainWindow::MainWindow(App& app) : app_(app) {
     });
     connect(&app.remote_sessions, &RemoteSessions::full_view_changed, this, [this] {
         if (!app_.remote_sessions.full_view()) return leave_full_screen();
-        full_screen_timer_.start(kFullScreenDelay);
-        screens_before_session_ = available_screens();
-        setWindowState(windowState() | Qt::WindowFullScreen);
+        if (isActiveWindow()) enter_full_screen();
     });
     connect(&app.sessions, &SessionRegistry::changed, this, [this] {
+        // If the tab has reconnected, keys that were typed in the meantime are lost. The rest of the text
+        // must not arrive without them.
         const SessionTab* const active = app_.sessions.active();
-        if (!active || active->id == session_) return;
-        session_ = active->id;
+        if (!active || active->session == session_) return;
+        session_ = active->session;
         if (page_ == Page::Sessions) content_changed();
     });
     new UpdateDialog(this, app);
@@ -160,8 +160,10 @@ void MainWindow::show_notice() {
 /// Otherwise, Qt would move it to the first button, and typed text could press that.
 bool MainWindow::event(QEvent* event) {
     constexpr int kMaxDepth = 10;
-    if (event->type() == QEvent::WindowActivate && (!focusWidget() || !focusWidget()->isVisible()))
-        setFocus();
+    if (event->type() == QEvent::WindowActivate) {
+        if (!focusWidget() || !focusWidget()->isVisible()) setFocus();
+        if (app_.remote_sessions.full_view() && !isFullScreen()) enter_full_screen();
+    }
     if (event->type() == QEvent::UpdateRequest) {
         for (int i = 0; i < kMaxDepth; ++i)
             QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);
@@ -187,6 +189,14 @@ void MainWindow::changeEvent(QEvent* event) {
         sync_full_screen_state();
     }
     QWidget::changeEvent(event);
+}
+
+/// Must be called only while this window is active. Otherwise, some window managers would activate it, and
+/// what the user is typing into another program would reach the session.
+void MainWindow::enter_full_screen() {
+    full_screen_timer_.start(kFullScreenDelay);
+    screens_before_session_ = available_screens();
+    setWindowState(windowState() | Qt::WindowFullScreen);
 }
 
 void MainWindow::leave_full_screen() {

@@ -40,6 +40,7 @@ class MainWindow : public QWidget {
 
  private:
     void save_position();
+    void enter_full_screen();
     void leave_full_screen();
     void keep_on_screen();
     void sync_full_screen_state();
@@ -56,7 +57,7 @@ class MainWindow : public QWidget {
     std::vector<QRect> screens_before_session_;
     std::map<Page, QWidget*> pages_;
     Page page_ = Page::Start;             ///< the top page
-    std::int64_t session_ = 0;            ///< tab that was active last
+    std::int64_t session_ = 0;            ///< last session of the active tab
     const Question* question_ = nullptr;  // the question that is shown
     int notice_shown_ = 0;
     QPointer<NoticeBar> notice_bar_;

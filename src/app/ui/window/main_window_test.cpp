@@ -1,6 +1,6 @@
 #include "app/ui/controls/dialog.h"
 #include "app/ui/controls/text_field.h"
-#include "app/ui/testing/test_window.h"
+#include "app/ui/session/testing/session_window.h"
 
 namespace quillomar::app::testing {
 namespace {
@@ -26,6 +26,19 @@ TEST(MainWindowTest, PaintsNoUnfinishedLayout) {
     field->set_error(Text(u"Enter the six digits"));
     test.process_pending_events();
     EXPECT_EQ(watch.height, field->sizeHint().height()) << "the dialog must have grown before";
+}
+
+TEST(MainWindowTest, FillsTheScreenOnlyWhileItIsActive) {
+    SessionWindow test;
+    QWidget other;
+    other.show();
+    other.activateWindow();
+    ASSERT_TRUE(wait_until([&] { return other.isActiveWindow(); }));
+    test.open_full_screen(1, "Studio Mac", "macOS");
+    EXPECT_FALSE(test.window.isFullScreen());
+    test.window.activateWindow();
+    EXPECT_TRUE(wait_until([&] { return test.window.isFullScreen(); }));
+    EXPECT_TRUE(test.app.remote_sessions.full_view());
 }
 
 }  // namespace

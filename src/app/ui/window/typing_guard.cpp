@@ -64,8 +64,9 @@ void TypingGuard::note_input() {
 bool TypingGuard::event(QEvent* event) {
     if (event->type() != kInputHandled) return QObject::event(event);
     handles_input_ = false;
-    // After a click on a button near a remote desktop, users continue to type there.
-    if (qobject_cast<RemoteVideoView*>(QApplication::focusWidget())) awaited_until_ = {};
+    // Users of a remote desktop continue to type there after they have clicked a button next to it.
+    const auto* const desktop = qobject_cast<RemoteVideoView*>(QApplication::focusWidget());
+    if (desktop && desktop->is_live()) awaited_until_ = {};
     return true;
 }
 

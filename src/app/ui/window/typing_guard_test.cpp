@@ -24,6 +24,7 @@ class TypingGuardTest : public ::testing::Test {
         test.open(1, "Studio Mac");
         test.open(2, "Office PC");
         test.typing_guard.reaction = test.typing_guard.pause = 1h;
+        test.receive(2);
         test.click("remote-video");
     }
     void end_session() {
@@ -116,6 +117,7 @@ TEST_F(TypingGuardTest, GivesUsersTimeToLookWhenTheyReturnToTheWindow) {
     for (auto* const time : {&test.typing_guard.reaction, &test.typing_guard.pause}) {
         test.app.navigator.show(Page::Home);
         test.click("rail-sessions");
+        test.click("remote-video");
         test.typing_guard.reaction = test.typing_guard.pause = {};
         *time = 300ms;
         QWidget other;
@@ -187,6 +189,12 @@ TEST_F(TypingGuardTest, DiscardsKeysForTheNextSessionIfTheUserTypesWhileATabIsCl
     }
 }
 
+TEST_F(TypingGuardTest, TheRestOfATextDoesntArriveIfASessionHasReconnected) {
+    EXPECT_TRUE(reaches_a_session());
+    test.app.sessions.renew_session(2, 20);
+    EXPECT_FALSE(reaches_a_session());
+}
+
 TEST_F(TypingGuardTest, KeysReachASessionImmediatelyIfTheUserIsWaitingForIt) {
     const struct {
         const char* what;
@@ -226,11 +234,20 @@ TEST_F(TypingGuardTest, KeysReachASessionImmediatelyIfTheUserIsWaitingForIt) {
     }
 }
 
-TEST_F(TypingGuardTest, UsersOfASessionDontWaitAfterAClickNearIt) {
+TEST_F(TypingGuardTest, UsersOfASessionDontWaitAfterAClickNextToIt) {
     test.open_toolbar();
     test.click("toolbar-sound");
     end_session();
     EXPECT_FALSE(keys_work());
+}
+
+TEST_F(TypingGuardTest, KeysReachTheNextSessionImmediatelyAfterTheUserHasDisconnectedOne) {
+    test.open_toolbar();
+    test.click("toolbar-disconnect");
+    test.library.answer<call::session_disconnect>({});
+    test.process_pending_events();
+    EXPECT_EQ(test.app.sessions.active()->id, 1);
+    EXPECT_TRUE(reaches_a_session());
 }
 
 TEST_F(TypingGuardTest, KeysWorkImmediatelyOnAPageThatTheUserHasOpened) {
