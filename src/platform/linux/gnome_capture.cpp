@@ -16,7 +16,6 @@ constexpr Duration kUnlockCheckInterval = 1s;
 /// count as disconnected.
 constexpr Duration kMaxAbsence = 2s;
 constexpr Duration kAbsenceCheckInterval = 100ms;
-constexpr Duration kFirstFrameTimeout = 3s;
 
 /// Returns the parts in which two pictures of the same size differ. GNOME doesn't report them: even newer
 /// versions report the whole display after each change.
@@ -84,7 +83,8 @@ Outcome<CaptureError> GnomeCapture::connect() {
     if (stream) {
         stream_ = *std::move(stream);
         last_pixels_.reset();
-        next_attempt_ = now + kFirstFrameTimeout;
+        next_attempt_ = now + first_frame_timeout_;
+        first_frame_timeout_ *= 2;  // the computer may be too slow
     } else if (locked_) {
         end_blank_gnome_screen();
         next_attempt_ = now + kUnlockCheckInterval;
@@ -108,7 +108,7 @@ std::expected<std::optional<CapturedFrame>, CaptureError> GnomeCapture::next_fra
             if (base::monotonic_now() >= deadline) return std::nullopt;
             continue;
         }
-        auto picture = stream_->next_picture(deadline);
+        auto picture = stream_->next_picture(last_pixels_ ? deadline : std::min(deadline, next_attempt_));
         if (!picture) {
             if (std::holds_alternative<StoppedByUser>(picture.error()))
                 return fail(std::move(picture).error());
@@ -119,9 +119,10 @@ std::expected<std::optional<CapturedFrame>, CaptureError> GnomeCapture::next_fra
         } else if (*picture) {
             if (auto frame = frame_of(**std::move(picture))) return frame;
         } else {
-            // PipeWire sometimes loses the first frame, and GNOME only sends the next one after a change.
-            if (!last_pixels_ && base::monotonic_now() >= next_attempt_) stream_.reset();
-            return std::nullopt;
+            // GNOME loses the first frame if it is ready before PipeWire's buffers, and only sends the next
+            // one after a change, or for a new stream.
+            if (!last_pixels_ && base::monotonic_now() >= next_attempt_) TRY_DO(connect());
+            if (base::monotonic_now() >= deadline) return std::nullopt;
         }
     }
 }
@@ -149,6 +150,7 @@ std::optional<CapturedFrame> GnomeCapture::frame_of(GnomeStream::Picture picture
     frame.height = picture.height;
     frame.captured_at_us = base::unix_time_us();
     frame.changed_from = last_pixels_.get();
+    first_frame_timeout_ = kFirstFrameTimeout;
     last_pixels_ = std::move(picture.pixels);
     return frame;
 }

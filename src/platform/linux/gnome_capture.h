@@ -17,6 +17,8 @@ class GnomeCapture : public ScreenCapture {
     void set_frame_rate(std::uint32_t) override {}  // GNOME can't change it while it records
 
  private:
+    static constexpr Duration kFirstFrameTimeout = 500ms;
+
     GnomeCapture(std::shared_ptr<SharedGnomeSession> session, std::uint32_t display,
                  const Screens::Settings& settings)
         : session_(std::move(session)), display_(display), frame_rate_(settings.frame_rate) {}
@@ -33,6 +35,7 @@ class GnomeCapture : public ScreenCapture {
     const std::uint32_t frame_rate_;
     std::unique_ptr<GnomeStream> stream_;
     Instant next_attempt_{};  ///< to connect, while there is no frame
+    Duration first_frame_timeout_ = kFirstFrameTimeout;
     Instant absence_end_{};
     bool locked_ = false;
     std::shared_ptr<const Bytes> last_pixels_;  ///< nullptr if the display has changed since

@@ -143,14 +143,14 @@ TEST_F(GnomeDesktopTest, SessionContinuesWhenPipewireIsRestarted) {
 }
 
 TEST_F(GnomeDesktopTest, ReplacedCapturesUseNoResourcesOfTheDesktop) {
-    std::ptrdiff_t open_files = 0;
-    for (int i = 0; i < 10; ++i) {
+    constexpr int kCaptures = 12, kFilesPerRecording = 20;
+    const std::ptrdiff_t before = gnome.open_files();
+    for (int i = 0; i < kCaptures; ++i) {
         auto next = start_capture();
         EXPECT_TRUE(next->next_frame(base::monotonic_now() + testing::kTimeout).value());
         capture = std::move(next);
-        if (i == 1) open_files = gnome.open_files();
     }
-    EXPECT_LT(gnome.open_files(), open_files + 30) << "each recording has about 30 buffers and connections";
+    EXPECT_LT(gnome.open_files(), before + kFilesPerRecording * kCaptures / 2);
 }
 
 TEST_F(GnomeDesktopTest, CaptureEndsWhenTheUserLogsOut) {

@@ -14,6 +14,7 @@ using namespace capture_error;
 
 constexpr Duration kEndCheckInterval = 100ms;
 constexpr std::uint32_t kMaxPointerSize = 384;  ///< width and height in pixels
+constexpr int kBuffers = 8;  ///< GNOME's default is 16, which need 530 MB for a display with 3840x2160 pixels
 
 constexpr int pointer_bytes(std::uint32_t size) {
     return static_cast<int>(sizeof(spa_meta_cursor) + sizeof(spa_meta_bitmap) + std::size_t{4} * size * size);
@@ -117,14 +118,15 @@ void GnomeStream::on_format(const spa_pod* format) {
     spa_format_video_raw_parse(format, &format_);
     std::array<std::uint8_t, 1024> memory;
     spa_pod_builder builder = SPA_POD_BUILDER_INIT(memory.data(), memory.size());
-    const spa_pod* wishes[] = {static_cast<const spa_pod*>(spa_pod_builder_add_object(
-                                   &builder, SPA_TYPE_OBJECT_ParamBuffers, SPA_PARAM_Buffers,
-                                   SPA_PARAM_BUFFERS_dataType, SPA_POD_Int(1 << SPA_DATA_MemFd))),
-                               static_cast<const spa_pod*>(spa_pod_builder_add_object(
-                                   &builder, SPA_TYPE_OBJECT_ParamMeta, SPA_PARAM_Meta, SPA_PARAM_META_type,
-                                   SPA_POD_Id(SPA_META_Cursor), SPA_PARAM_META_size,
-                                   SPA_POD_CHOICE_RANGE_Int(pointer_bytes(kMaxPointerSize), pointer_bytes(1),
-                                                            pointer_bytes(kMaxPointerSize))))};
+    const spa_pod* wishes[] = {
+        static_cast<const spa_pod*>(spa_pod_builder_add_object(
+            &builder, SPA_TYPE_OBJECT_ParamBuffers, SPA_PARAM_Buffers, SPA_PARAM_BUFFERS_buffers,
+            SPA_POD_Int(kBuffers), SPA_PARAM_BUFFERS_dataType, SPA_POD_Int(1 << SPA_DATA_MemFd))),
+        static_cast<const spa_pod*>(spa_pod_builder_add_object(
+            &builder, SPA_TYPE_OBJECT_ParamMeta, SPA_PARAM_Meta, SPA_PARAM_META_type,
+            SPA_POD_Id(SPA_META_Cursor), SPA_PARAM_META_size,
+            SPA_POD_CHOICE_RANGE_Int(pointer_bytes(kMaxPointerSize), pointer_bytes(1),
+                                     pointer_bytes(kMaxPointerSize))))};
     pw_stream_update_params(stream_, wishes, std::size(wishes));
 }
 
