@@ -103,7 +103,9 @@ TEST_F(RemoteSessionViewTest, UsersCanReconnectAfterTooManyAutomaticReconnects) 
     test.show(1, {.link_lost = bridge::SessionLinkLost{.code = "downlink_silent", .message = ""}});
     ASSERT_TRUE(wait_until([&] { return test.shows("session-connect-again"); }));
     test.save_screenshots("session-reconnects-paused");
-    test.click("session-connect-again");
+    controls().focus_toolbar();
+    for (int i = 0; i < 20 && !test.find("session-connect-again")->hasFocus(); ++i) test.press(Qt::Key_Tab);
+    test.press(Qt::Key_Return);
     EXPECT_EQ(attempts, 2);
     EXPECT_FALSE(test.shows("session-connect-again"));
 }
