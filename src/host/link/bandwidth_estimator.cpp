@@ -6,6 +6,7 @@
 namespace quillomar::host {
 namespace {
 
+/// Some mobile networks are limited to 128 kbit/s once the monthly data volume is used up.
 constexpr std::uint64_t kMinBytesPerSecond = 15'000;
 /// Maximum sending rate in bytes per second. Some network switches drop packets of a video frame that is sent
 /// faster.

@@ -249,6 +249,7 @@ void VideoSender::restart(std::unique_ptr<VideoPacer> pacer) {
     repair_limiter_ = {};
     newest_keyframe_id_ = 0;
     awaiting_keyframe_ = true;
+    paused_until_ = {};
 }
 
 }  // namespace quillomar::host
