@@ -18,6 +18,7 @@ constexpr std::chrono::milliseconds kTimeout{2000};
 constexpr std::chrono::milliseconds kPause{10};
 // An instance that is shutting down exits within three seconds.
 constexpr std::chrono::seconds kShutdownTimeout{4};
+constexpr const char* kLockFile = "app.lock";
 constexpr char kComeForward = 'a', kComing = 'c', kEnding = 'e';
 
 /// The address of the socket on which the running instance listens. It is in the data folder, so the system
@@ -43,14 +44,28 @@ base::FileDescriptor new_socket() {
     return base::FileDescriptor(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
 }
 
+/// Connects to the instance that holds the lock. Returns an empty descriptor if that fails.
+base::FileDescriptor connect_to_instance(const std::filesystem::path& folder) {
+    base::FileDescriptor other = new_socket();
+    const Address address(folder);
+    if (::connect(other.get(), address.get(), Address::kLength) == 0) return other;
+    // An earlier version that is still open after an update listens on an abstract socket, and has stored its
+    // name in the lock file.
+    sockaddr_un earlier{.sun_family = AF_UNIX, .sun_path = {}};
+    constexpr std::size_t kMaxLength = sizeof earlier.sun_path - 1;
+    const std::string name = base::read_text_file(folder / kLockFile, kMaxLength).value_or("");
+    name.copy(earlier.sun_path + 1, kMaxLength);
+    const auto length = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + 1 + name.size());
+    if (!name.empty() && ::connect(other.get(), reinterpret_cast<const sockaddr*>(&earlier), length) == 0)
+        return other;
+    return {};
+}
+
 /// Contacts the instance that holds the lock. Returns std::nullopt if it is shutting down, has exited or
 /// doesn't listen yet.
-std::optional<SingleInstance::Result> contact_instance(const Address& address) {
-    const base::FileDescriptor other = new_socket();
-    if (::connect(other.get(), address.get(), Address::kLength) != 0) {
-        if (errno == ECONNREFUSED || errno == ENOENT) return std::nullopt;
-        return SingleInstance::Result::Unanswered;
-    }
+std::optional<SingleInstance::Result> contact_instance(const std::filesystem::path& folder) {
+    const base::FileDescriptor other = connect_to_instance(folder);
+    if (!other) return std::nullopt;
     char message = kComeForward;
     if (::send(other.get(), &message, 1, MSG_NOSIGNAL) != 1) return std::nullopt;
     pollfd answer{.fd = other.get(), .events = POLLIN, .revents = 0};
@@ -66,15 +81,17 @@ SingleInstance::Result SingleInstance::take(const std::filesystem::path& folder)
     std::ignore = base::create_folders(folder);
     const auto started_at = std::chrono::steady_clock::now();
     do {
-        auto lock = base::FileLock::acquire(folder / "app.lock", {});
+        auto lock = base::FileLock::acquire(folder / kLockFile, {});
         if (lock) {
             lock_.emplace(*std::move(lock));
+            // An earlier version may have stored the name of its socket.
+            std::ignore = ::ftruncate(lock_->file().get(), 0);
             listen_for_callers(folder);
             return Result::First;
         }
         // If the folder doesn't support locks, no other instance has one.
         if (!std::holds_alternative<base::FileLock::Busy>(lock.error())) return Result::First;
-        if (const auto result = contact_instance(Address(folder))) return *result;
+        if (const auto result = contact_instance(folder)) return *result;
         std::this_thread::sleep_for(kPause);
     } while (std::chrono::steady_clock::now() - started_at < kShutdownTimeout);
     return Result::Unanswered;

@@ -63,6 +63,27 @@ TEST(SingleInstanceTest, TakesOverFromAnInstanceThatIsExiting) {
     EXPECT_EQ(activations, 0);
 }
 
+TEST(SingleInstanceTest, ActivatesAnEarlierVersionThatIsStillOpenAfterAnUpdate) {
+    const TemporaryFolder folder;
+    const auto lock = base::FileLock::acquire(folder / "app.lock", {}).value();
+    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+    socklen_t length = sizeof address.sun_family;  // the system selects an abstract name
+    const base::FileDescriptor listening(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    ASSERT_EQ(::bind(listening.get(), reinterpret_cast<sockaddr*>(&address), length), 0);
+    ASSERT_EQ(::listen(listening.get(), 4), 0);
+    length = sizeof address;
+    ASSERT_EQ(::getsockname(listening.get(), reinterpret_cast<sockaddr*>(&address), &length), 0);
+    const std::string name(address.sun_path + 1, length - offsetof(sockaddr_un, sun_path) - 1);
+    ASSERT_TRUE(base::write_all(lock.file(), bytes_of(name)));
+
+    const std::jthread earlier([&] {
+        const base::FileDescriptor caller(::accept(listening.get(), nullptr, nullptr));
+        EXPECT_EQ(::send(caller.get(), "c", 1, MSG_NOSIGNAL), 1);
+    });
+    EXPECT_EQ(SingleInstance().take(folder.path()), SingleInstance::Result::HandedOver);
+    ::shutdown(listening.get(), SHUT_RDWR);  // ends the thread if nothing has connected
+}
+
 /// Otherwise, another user could keep the app busy with connections.
 TEST(SingleInstanceTest, RejectsOtherUsers) {
     if (::geteuid() != 0) GTEST_SKIP() << "only root can act as another user";
