@@ -199,7 +199,7 @@ TEST_F(HostingPagesTest, AskForTheCodeWhenTheUserReturnsToThePage) {
         {.error = {{{}, "host_registration_totp_required", ""}}});
     test.app.navigator.show(Page::Home);
     ASSERT_TRUE(wait_until([&] { return test.app.this_computer.service().has_value(); }));
-    test.click("home-allow-remote-control");
+    test.app.this_computer.set_hosting_enabled(true);  // not with a click, which could wait until it is done
     test.app.navigator.show(Page::Settings);
     ASSERT_TRUE(wait_until([&] { return test.app.registration.host().needs_totp; }));
     wait_until_idle();
