@@ -193,14 +193,15 @@ void ThisDevicePanel::refresh() {
     const QString id = computer.access_id();
     grant_->show_expiry(app_.trust_center.home_grant_expiry());
     access_id_->set_id(id);
-    const bool is_allowed = computer.service() && computer.service()->installed;
-    const bool shows_id = is_allowed && !id.isEmpty();
+    const auto& service = computer.service();  // std::nullopt until it is known
+    const bool is_turned_off = service && !service->installed;
+    const bool shows_id = !is_turned_off && !id.isEmpty();
     access_id_row_->setVisible(shows_id);
-    no_access_id_row_->setHidden(shows_id);
+    no_access_id_row_->setVisible(service && !shows_id);
     const bool is_foreign = app_.registration.host().error == "ownership_conflict";
-    const Text& other_account = is_allowed ? kOtherAccount : kOtherAccountTurnedOff;
+    const Text& other_account = is_turned_off ? kOtherAccountTurnedOff : kOtherAccount;
     no_access_id_->set_text(is_foreign                          ? other_account
-                            : !is_allowed                       ? kTurnedOff
+                            : is_turned_off                     ? kTurnedOff
                             : !app_.device_list.error().empty() ? kNotLoaded
                                                                 : kNoAccessIdYet);
     refresh_password();
