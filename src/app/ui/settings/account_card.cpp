@@ -3,6 +3,7 @@
 #include <QEvent>
 #include <utility>
 
+#include "app/core/account/account_dialogs.h"
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/settings/settings_row.h"
@@ -45,11 +46,10 @@ void AccountCard::refresh() {
     title_->set_text(profile && !profile->display_name.empty()
                          ? LocalizedText(QString::fromStdString(profile->display_name))
                          : LocalizedText(kAccount));
-    QStringList parts;
-    if (profile) {
-        parts = {QString::fromStdString(profile->email), LocalizedText(label_of(profile->role)).to_string(),
-                 LocalizedText(profile->mfa_enabled ? kTwoSteps : kOneStep).to_string()};
-    }
+    if (!profile) return subtitle_->set_text(text_without_profile(account_));
+    const QStringList parts{QString::fromStdString(profile->email),
+                            LocalizedText(label_of(profile->role)).to_string(),
+                            LocalizedText(profile->mfa_enabled ? kTwoSteps : kOneStep).to_string()};
     subtitle_->set_text(LocalizedText(parts.join(" · ")));
 }
 

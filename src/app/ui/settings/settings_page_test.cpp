@@ -74,7 +74,7 @@ TEST_F(SettingsPageTest, ShowsTheAccountAndItsPermissions) {
 TEST_F(SettingsPageTest, OffersNoNewPasswordWithoutASignIn) {
     test.app.navigator.show(Page::Connect);
     test.app.navigator.show(Page::Settings);
-    EXPECT_TRUE(test.shows("settings-open-log-folder"));
+    EXPECT_EQ(text("account-card-subtitle"), "Not signed in");
     EXPECT_FALSE(test.shows("settings-change-password"));
     test.save_screenshots("settings-signed-out");
 }
@@ -84,7 +84,7 @@ TEST_F(SettingsPageTest, ClaimsNothingAboutAnAccountWithoutAProfile) {
     result(test.app.account.set_account_session({.base_url = server.url(), .access_token = "token"}, 0));
     test.process_pending_events();
     EXPECT_EQ(text("account-card-title"), "Account");
-    EXPECT_EQ(text("account-card-subtitle"), "");
+    EXPECT_EQ(text("account-card-subtitle"), "Signed in");
 }
 
 TEST_F(SettingsPageTest, ShowsTheFirstPasswordOfANewSubAccount) {
