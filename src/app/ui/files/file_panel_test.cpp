@@ -211,9 +211,18 @@ TEST(FilePanelOfASessionTest, SaysThatDisconnectingHasStoppedDownloads) {
     PullQueue::of(test.library, session).pull({entry("one"), entry("two")}, "/tmp", false);
     test.process_pending_events();
     test.click("session-close-7");
-    ASSERT_TRUE(test.app.navigator.notice());
-    EXPECT_EQ(test.app.navigator.notice()->text.to_string().toStdString(),
+    EXPECT_EQ(test.find<Label>("notice-text")->text().toStdString(),
               "The download from Studio Mac was stopped. Missing files: 1");
+}
+
+TEST(FilePanelOfASessionTest, SaysThatDisconnectingHasStoppedADownloadWhoseFilesArentKnownYet) {
+    SessionWindow test;
+    test.open(7, "Studio Mac", "macOS");
+    RemoteSession& session = test.app.remote_sessions.of(7);
+    PullQueue::of(test.library, session).pull({entry("photos", Kind::Directory)}, "/tmp", false);
+    test.click("session-close-7");
+    EXPECT_EQ(test.find<Label>("notice-text")->text().toStdString(),
+              "The download from Studio Mac was stopped. Files are missing.");
 }
 
 }  // namespace

@@ -19,6 +19,8 @@ constexpr Text kNoSessions{u"No active sessions", u"没有正在进行的会话"
 constexpr Text kDownloadsStopped{u"The download from %1 was stopped. Missing files: %2",
                                  u"从 %1 的拉取已停止，还缺 %2 个文件。",
                                  u"從 %1 的下載已停止，還缺 %2 個檔案。"};
+constexpr Text kDownloadStopped{u"The download from %1 was stopped. Files are missing.",
+                                u"从 %1 的拉取已停止，文件不完整。", u"從 %1 的下載已停止，檔案不完整。"};
 
 }  // namespace
 
@@ -59,13 +61,22 @@ void SessionsPage::refresh() {
 
 void SessionsPage::leave() { app_.navigator.leave(Page::Sessions); }
 
-QFuture<void> SessionsPage::close(std::int64_t tab) {
+void SessionsPage::report_missing_files(std::int64_t tab) {
+    if (!app_.sessions.find(tab)) return;
     const RemoteSession& session = app_.remote_sessions.of(tab);
     const auto* const downloads = session.findChild<PullQueue*>();
-    if (const std::size_t missing = downloads ? downloads->unfinished() : 0; missing > 0) {
-        app_.navigator.show_notice({.text = {kDownloadsStopped, {session.label(), QString::number(missing)}},
-                                    .time = std::chrono::seconds(10)});
-    }
+    if (!downloads) return;
+    const std::size_t missing = downloads->unfinished();
+    // While folders are being listed, the number of files isn't known yet.
+    const LocalizedText text =
+        downloads->pulling() ? LocalizedText(kDownloadStopped, {session.label()})
+                             : LocalizedText(kDownloadsStopped, {session.label(), QString::number(missing)});
+    if (downloads->pulling() || missing > 0)
+        app_.navigator.show_notice({.text = text, .time = std::chrono::seconds(10)});
+}
+
+QFuture<void> SessionsPage::close(std::int64_t tab) {
+    report_missing_files(tab);
     co_await app_.sessions.close_session_tab(tab);
     if (isVisible() && app_.sessions.tabs().empty()) leave();
 }

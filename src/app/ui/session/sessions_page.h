@@ -23,6 +23,8 @@ class SessionsPage : public QWidget {
  private:
     void refresh();
     void leave();
+    /// Shows a notice if closing the session stops downloads.
+    void report_missing_files(std::int64_t tab);
     /// Closes a session. If it was the last one, leaves the page.
     QFuture<void> close(std::int64_t tab);
 
