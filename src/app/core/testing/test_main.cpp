@@ -2,15 +2,13 @@
 
 #include <QCoreApplication>
 
+#include "app/core/testing/fresh_homes.h"
 #include "base/testing/last_threads.h"
-#include "base/testing/temporary_folder.h"
 
 int main(int count, char** arguments) {
     ::testing::InitGoogleTest(&count, arguments);
     quillomar::testing::wait_for_last_threads_at_exit();
-    // The tests must not change the settings of the user who runs them.
-    const quillomar::testing::TemporaryFolder home;
-    qputenv("HOME", home.path().c_str());
+    quillomar::app::testing::FreshHomes::install();
     const QCoreApplication app(count, arguments);
     return RUN_ALL_TESTS();
 }
