@@ -7,12 +7,13 @@
 
 namespace quillomar::app {
 
-/// Keeps typed text away from content that the user hasn't expected. If what receives the keys changes, and
-/// that isn't the result of the user's last click or key, keys are discarded until the user has had time to
-/// see the change and has paused in typing, or until the next click.
+/// Keeps typed text away from content that the user hasn't expected. If another page, session or dialog
+/// receives the keys, and that isn't the result of the user's last click or key, keys are discarded until the
+/// user has had time to see the change and has paused in typing, or until the next click.
 ///
-/// A change is such a result if it happens while the app handles the click or key. If the user has pressed a
-/// button, so is the next change within some seconds, unless they type something else in the meantime.
+/// All changes that the app makes while it handles a click or a key are results of it. After the user has
+/// pressed a button or submitted a field, the next change is a result, too, unless it takes more than ten
+/// seconds or the user types something else first.
 class TypingGuard : public QObject {
     Q_OBJECT
  public:
