@@ -23,6 +23,7 @@ class DesktopBackend final : public PlatformBackend {
                                                                           const AudioConfig& config) override;
 
     Outcome<CaptureError> keyboard(const KeyInjection& event) override;
+    bool programs_repeat_keys() const override { return desktop_.wayland; }
     Outcome<CaptureError> mouse(const MouseInjection& event) override;
     std::uint8_t mouse_buttons() override;
     Outcome<CaptureError> move_pointer(std::int32_t x, std::int32_t y) override;

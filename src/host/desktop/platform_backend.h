@@ -204,6 +204,9 @@ class PlatformBackend {
         const AudioDeviceId& device, const AudioConfig& config) = 0;
 
     virtual Outcome<CaptureError> keyboard(const KeyInjection& event) = 0;
+    /// Returns true if programs repeat a held key on their own, as on Wayland. On other desktops, a key only
+    /// repeats when the controller presses it again.
+    virtual bool programs_repeat_keys() const { return false; }
     virtual Outcome<CaptureError> mouse(const MouseInjection& event) = 0;
     /// Returns the buttons that are currently pressed by this backend.
     virtual std::uint8_t mouse_buttons() { return 0; }

@@ -20,8 +20,9 @@ using protocol::PayloadType;
 constexpr Duration kMaxSilenceWithKeys = 3s;
 constexpr Duration kMaxSilenceWithButtons = 5s;
 
-// On Wayland, programs repeat the key that was pressed last until it is released. The controller repeats the
-// same key if the user really holds it, so its silence shows that the network is interrupted.
+// On Wayland, programs repeat the key that was pressed last until it is released. Most controllers repeat it,
+// too, as long as the user holds it. Such a key can be released sooner, because the next repetition presses
+// it again.
 constexpr Duration kMaxSilenceWhileRepeating = 700ms;
 constexpr Duration kMaxSilenceBeforeRepeating = 1500ms;  // the first repetition takes up to a second
 
@@ -74,9 +75,10 @@ void InputRouting::inject_unsequenced(const InputEventPacket& event, std::uint64
 
 void InputRouting::remember_key(const InputEventPacket& event) {
     const auto* key = std::get_if<protocol::KeyboardPayload>(&event.body);
-    if (!key || is_modifier(*key)) return;
+    if (!key || is_modifier(*key) || !backend_.programs_repeat_keys()) return;
     if (key->action == protocol::KeyEventAction::Down) {
         last_key_ = *key;
+        controller_repeats_keys_ |= key->key_extra_1 != 0;
     } else if (last_key_ && last_key_->hid_usage == key->hid_usage) {
         last_key_.reset();
     }
@@ -106,10 +108,12 @@ Outcome<std::string> InputRouting::acknowledge() {
 }
 
 void InputRouting::release_if_silent(Duration silence) {
-    const bool repeats = last_key_ && last_key_->key_extra_1 != 0;
-    if (last_key_ && silence >= (repeats ? kMaxSilenceWhileRepeating : kMaxSilenceBeforeRepeating)) {
-        last_key_->action = protocol::KeyEventAction::Up;
-        injection_->inject({{.body = *std::exchange(last_key_, std::nullopt)}, false});
+    if (last_key_ && controller_repeats_keys_) {
+        const bool repeating = last_key_->key_extra_1 != 0;
+        if (silence >= (repeating ? kMaxSilenceWhileRepeating : kMaxSilenceBeforeRepeating)) {
+            last_key_->action = protocol::KeyEventAction::Up;
+            injection_->inject({{.body = *std::exchange(last_key_, std::nullopt)}, false});
+        }
     }
     if (silence < kMaxSilenceWithKeys || !idle()) return;
     if (silence < kMaxSilenceWithButtons) {

@@ -30,10 +30,10 @@ class InputRouting : public SessionPart {
     /// been injected.
     void finish() { injection_->finish(base::monotonic_now() + 1s); }
 
-    /// Acknowledges the events that have been injected since the last call. If the controller is silent,
-    /// releases the last key after about a second, then all keys and later all buttons, because it may have
-    /// crashed while one was pressed. If the user still holds a key after an interruption, its next
-    /// repetition presses it again.
+    /// Acknowledges the events that have been injected since the last call. If the controller is silent for a
+    /// few seconds, releases all keys and later all buttons, because it may have crashed while one was
+    /// pressed. If programs repeat held keys on their own, releases the last key after about a second. If the
+    /// user still holds a key after an interruption, its next repetition presses it again.
     StreamStep housekeeping(Instant now) override;
     /// Releases all keys and buttons, and expects events that are numbered from 1 again.
     void restart(Instant now) override;
@@ -48,8 +48,10 @@ class InputRouting : public SessionPart {
     PlatformBackend& backend_;
     std::unique_ptr<InjectionThread> injection_;
     InputSequencer sequencer_;
-    std::optional<protocol::KeyboardPayload> last_key_;  ///< the last pressed key, until it is released
-    bool some_lost_ = false;                             ///< at least one sequenced event never arrived
+    /// The last pressed key, until it is released. Only set if programs repeat it.
+    std::optional<protocol::KeyboardPayload> last_key_;
+    bool controller_repeats_keys_ = false;  ///< false if the user has turned off key repeat
+    bool some_lost_ = false;                ///< at least one sequenced event never arrived
     std::uint64_t acknowledged_ = 0;
     std::uint64_t last_move_ = 0;  ///< sequence number of the frame with the last movement
 };

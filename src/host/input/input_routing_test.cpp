@@ -21,6 +21,7 @@ class Desktop : public MockBackend {
         moves.emplace_back(x, y);
         return {};
     }
+    bool programs_repeat_keys() const override { return wayland; }
     void release_keys() override { keys_released = true; }
     void release_input() override { released = true; }
     Outcome<CaptureError> keyboard(const KeyInjection& event) override {
@@ -29,6 +30,7 @@ class Desktop : public MockBackend {
     }
 
     std::vector<std::pair<std::int32_t, std::int32_t>> moves;
+    bool wayland = false;
     bool keys_released = false;
     bool released = false;
     std::mutex typing;
@@ -210,10 +212,14 @@ TEST_F(InputRoutingTest, TheLastKeyIsReleasedBeforeProgramsRepeatItForLong) {
         const auto keys = desktop.state().keys;
         return keys.size() > before && !keys.back().down ? keys.back().usage.value() : 0;
     };
+    press(kW);
+    press(kW, true);
+    EXPECT_EQ(released_after(2s), 0) << "programs on X11 don't repeat it";
+    desktop.wayland = true;
     press(kShift);
     press(kW);
     press(kD);
-    EXPECT_EQ(released_after(1400ms), 0) << "an idle controller answers a probe every second";
+    EXPECT_EQ(released_after(2s), 0) << "the controller may never press it again";
     press(kD, true);
     EXPECT_EQ(released_after(600ms), 0);
     EXPECT_EQ(released_after(800ms), kD) << "the controller no longer repeats it";
@@ -221,6 +227,7 @@ TEST_F(InputRoutingTest, TheLastKeyIsReleasedBeforeProgramsRepeatItForLong) {
     press(kD, true);
     EXPECT_TRUE(desktop.state().keys.back().down) << "the user still holds it";
     press(kW);
+    EXPECT_EQ(released_after(1400ms), 0) << "an idle controller answers a probe every second";
     EXPECT_EQ(released_after(1600ms), kW) << "its release may have been lost";
 }
 
