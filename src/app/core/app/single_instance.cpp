@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 #include <poll.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/un.h>
 
 #include <chrono>
@@ -21,8 +22,8 @@ constexpr std::chrono::seconds kShutdownTimeout{4};
 constexpr const char* kLockFile = "app.lock";
 constexpr char kComeForward = 'a', kComing = 'c', kEnding = 'e';
 
-/// The address of the socket on which the running instance listens. It is in the data folder, so the system
-/// rejects connections of other users.
+/// The address of the socket on which the running instance listens. It is a file in the data folder, to which
+/// only this user can connect.
 class Address {
  public:
     explicit Address(const std::filesystem::path& folder)
@@ -101,7 +102,8 @@ void SingleInstance::listen_for_callers(const std::filesystem::path& folder) {
     const Address address(folder);
     listening_ = new_socket();
     ::unlink(address.path());  // left over from the previous instance
-    if (::bind(listening_.get(), address.get(), Address::kLength) != 0 || ::listen(listening_.get(), 4) != 0)
+    if (::bind(listening_.get(), address.get(), Address::kLength) != 0 ||
+        ::chmod(address.path(), S_IRUSR | S_IWUSR) != 0 || ::listen(listening_.get(), 4) != 0)
         return;
     callers_ = std::make_unique<QSocketNotifier>(listening_.get(), QSocketNotifier::Read);
     connect(callers_.get(), &QSocketNotifier::activated, this, &SingleInstance::answer_callers);

@@ -4,6 +4,7 @@
 
 #include <sys/fsuid.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/un.h>
 
 #include <QTimer>
@@ -88,8 +89,12 @@ TEST(SingleInstanceTest, ActivatesAnEarlierVersionThatIsStillOpenAfterAnUpdate) 
 TEST(SingleInstanceTest, RejectsOtherUsers) {
     if (::geteuid() != 0) GTEST_SKIP() << "only root can act as another user";
     const TemporaryFolder folder;
+    // The user may have created the folder.
+    std::filesystem::permissions(folder.path(), std::filesystem::perms::all);
+    const mode_t usual_mask = ::umask(0);
     SingleInstance first;
     EXPECT_EQ(first.take(folder.path()), SingleInstance::Result::First);
+    ::umask(usual_mask);
 
     ASSERT_TRUE(std::filesystem::is_socket(folder / "app.socket"));
     sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
