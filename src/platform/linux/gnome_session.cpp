@@ -255,9 +255,9 @@ void GnomeSession::read_properties(sd_bus_message* message) {
             sd_bus_message_read(message, "v", "s", &id);
             id_ = id;
         } else if (name == std::string_view("CapsLockState")) {
-            sd_bus_message_read(message, "v", "b", &caps_lock_);
+            caps_lock_.read_report(message);
         } else if (name == std::string_view("NumLockState")) {
-            sd_bus_message_read(message, "v", "b", &num_lock_);
+            num_lock_.read_report(message);
         } else {
             sd_bus_message_skip(message, "v");
         }
@@ -276,14 +276,19 @@ bool GnomeSession::move_pointer(std::int32_t x, std::int32_t y) {
                      (x - origin.display.x) * origin.scale(), (y - origin.display.y) * origin.scale());
 }
 
+void GnomeSession::Lock::toggle() {
+    constexpr Duration kMaxReportDelay = 1s;
+    toggled_ = !active();
+    toggled_until_ = base::monotonic_now() + kMaxReportDelay;
+}
+
 bool GnomeSession::press(std::uint16_t key, bool down) {
     if (end()) return false;
     std::lock_guard lock(bus_lock_);
     if (pressed_keys_[key] == down) return true;
     pressed_keys_[key] = down;
-    // GNOME reports the new state only after a delay.
-    if (down && key == KEY_CAPSLOCK) caps_lock_ = !caps_lock_;
-    if (down && key == KEY_NUMLOCK) num_lock_ = !num_lock_;
+    if (down && key == KEY_CAPSLOCK) caps_lock_.toggle();
+    if (down && key == KEY_NUMLOCK) num_lock_.toggle();
     return bus_.post(remote_desktop(), "NotifyKeyboardKeycode", "ub", std::uint32_t{key}, int{down});
 }
 
@@ -294,7 +299,7 @@ bool GnomeSession::is_pressed(std::uint16_t key) {
 
 bool GnomeSession::is_locked(std::uint16_t key) {
     std::lock_guard lock(bus_lock_);
-    return key == KEY_CAPSLOCK ? caps_lock_ : num_lock_;
+    return (key == KEY_CAPSLOCK ? caps_lock_ : num_lock_).active();
 }
 
 std::optional<CaptureError> GnomeSession::end() {

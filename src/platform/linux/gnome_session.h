@@ -86,6 +86,20 @@ class GnomeSession {
     base::Guarded<PointerState> pointer;  ///< updated by the captures
 
  private:
+    /// The state of Caps Lock or Num Lock. GNOME reports a change only after a delay.
+    class Lock {
+     public:
+        void read_report(sd_bus_message* report) { sd_bus_message_read(report, "v", "b", &reported_); }
+        /// Call this when the key is pressed.
+        void toggle();
+        bool active() const { return base::monotonic_now() < toggled_until_ ? toggled_ : reported_ != 0; }
+
+     private:
+        int reported_ = 0;
+        bool toggled_ = false;     ///< state after the last call of toggle()
+        Instant toggled_until_{};  ///< until then, reports can be older than this state
+    };
+
     explicit GnomeSession(Bus bus) : bus_(std::move(bus)) {}
     BusObject remote_desktop() const {
         return {"org.gnome.Mutter.RemoteDesktop", path_.c_str(), "org.gnome.Mutter.RemoteDesktop.Session"};
@@ -103,8 +117,8 @@ class GnomeSession {
     std::vector<std::shared_ptr<const Recording>> recordings_;
     std::map<std::string, std::uint32_t> pipewire_nodes_;  ///< by the path of the recording
     std::bitset<256> pressed_keys_;
-    int caps_lock_ = 0;
-    int num_lock_ = 0;
+    Lock caps_lock_;
+    Lock num_lock_;
     bool displays_changed_ = false;
     bool closed_ = false;
     std::optional<CaptureError> end_;
