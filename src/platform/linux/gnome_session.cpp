@@ -161,11 +161,13 @@ void end_blank_gnome_screen() {
     constexpr std::uint32_t kMinSeconds = 15;
     const BusObject screen{"org.gnome.Shell.ScreenShield", "/org/gnome/ScreenSaver", "org.gnome.ScreenSaver"};
     auto bus = Bus::session();
-    if (!bus || locked_by_login_manager() != false) return;
+    if (!bus) return;
     const auto blank = ask(*bus, screen, "GetActiveTime", "");
     std::uint32_t seconds = 0;
     if (blank) sd_bus_message_read(blank->get(), "u", &seconds);
-    if (seconds >= kMinSeconds) (void)ask(*bus, screen, "SetActive", "b", 0);
+    // The lock is checked last, because a busy GNOME can take seconds to answer.
+    if (seconds >= kMinSeconds && locked_by_login_manager() == false)
+        (void)ask(*bus, screen, "SetActive", "b", 0);
 }
 
 bool GnomeSession::available() {
