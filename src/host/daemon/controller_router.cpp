@@ -100,16 +100,17 @@ IntakeOutcome ControllerRouter::route_client_hello(const ClientHelloV3& hello,
         return refuse("host busy: another controller holds this host (N-05)");
     }
     intake::Spawn spawn{hello.candidate_nonce, trusted};
+    const auto running = static_cast<std::size_t>(std::ranges::count_if(
+        sessions_, [](const auto& entry) { return entry.second.phase != SessionPhase::Ending; }));
     if (!trusted && has_session_from(source.ip)) {
-        spawn.replaced = find_slow_handshake(source.ip, now);
+        // The slow handshake has failed, so the address can't keep its place if others need it.
+        if (running <= kMaxAfterFailure) spawn.replaced = find_slow_handshake(source.ip, now);
         if (!spawn.replaced) return intake::Drop{"source-ip pending worker cap reached"};
         return spawn;
     }
     const bool has_failed = !trusted && has_failed_recently(source.ip, now);
     const std::size_t max_sessions = trusted ? kMaxSessions : has_failed ? kMaxAfterFailure : kMaxUntrusted;
-    const auto running = std::ranges::count_if(
-        sessions_, [](const auto& entry) { return entry.second.phase != SessionPhase::Ending; });
-    if (static_cast<std::size_t>(running) < max_sessions) return spawn;
+    if (running < max_sessions) return spawn;
     if (!has_failed) spawn.replaced = find_slow_handshake(std::nullopt, now);
     if (spawn.replaced) return spawn;
     constexpr std::string_view kFull = "controller worker cap reached";

@@ -1,6 +1,6 @@
 #include "host/daemon/controller_router.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "host/daemon/testing/client_hello.h"
 
@@ -244,6 +244,14 @@ TEST_F(ControllerRouterTest, UnknownControllersCantKeepOthersOut) {
     for (int i = 2; i <= 3; ++i) router->forget_session(address(i), now);
     EXPECT_EQ(knock(unknown_peer, address(1)), kFull) << "a place remains free for others";
     EXPECT_EQ(knock(unknown_peer, address(9)), "spawn");
+}
+
+TEST_F(ControllerRouterTest, UnknownControllersCantRenewTheirPlacesWhileOthersNeedThem) {
+    for (int i = 1; i <= 6; ++i) ASSERT_EQ(knock(unknown_peer, address(i)), "spawn");
+    now += 2s;
+    for (int i = 1; i <= 6; ++i)
+        EXPECT_EQ(knock(unknown_peer, address(i, 5001)), "drop: source-ip pending worker cap reached");
+    EXPECT_THAT(knock(unknown_peer, address(7)), ::testing::StartsWith("spawn instead of "));
 }
 
 TEST_F(ControllerRouterTest, AdmitsOneUnknownControllerPerAddress) {

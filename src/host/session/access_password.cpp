@@ -92,6 +92,9 @@ std::expected<Judgement, std::string> consume_one_time_code(const PasswordExchan
     TRY(std::filesystem::path path, one_time_codes_path());
     // The file's lock times out, so wrong codes queue here instead.
     const std::unique_lock turn = exchange.throttle.await_turn();
+    // Otherwise, wrong codes whose handshakes the daemon has ended would keep valid ones waiting.
+    if (const auto& inbox = exchange.link.listener.inbox(); inbox && inbox->closed())
+        return fail(std::string("the daemon has ended the handshake"));
     TRY(base::FileLock lock, lock_state_file(path));
     auto loaded = load_one_time_codes(path);
     if (!loaded) return fail(loaded.error().message());

@@ -153,6 +153,16 @@ TEST_F(AccessPassword, OneTimeCodeAdmitsOnce) {
     EXPECT_FALSE(std::filesystem::exists(state.file(".one_time_codes.json.lock")));
 }
 
+TEST_F(AccessPassword, CodesOfEndedHandshakesArentChecked) {
+    config.mode = HostAuthMode::OneTime;
+    state.write("one_time_codes.json", "{");
+    const auto inbox = std::make_shared<RouterInbox>(1);
+    (void)inbox->try_send({submission("code", 1), address});
+    inbox->close();
+    listener = HostSocket(listener.udp_socket(), inbox);
+    EXPECT_EQ(outcome(), "the daemon has ended the handshake");
+}
+
 TEST_F(AccessPassword, CodeIsDeniedIfTheStoredOnesAreDamaged) {
     config.mode = HostAuthMode::OneTime;
     state.write("one_time_codes.json", "{");
