@@ -44,10 +44,9 @@ struct OsError {
 
 }  // namespace capture_error
 
-using CaptureError =
-    std::variant<capture_error::PermissionDenied, capture_error::DeviceUnavailable,
-                 capture_error::CapabilityUnsupported, capture_error::StoppedByUser,
-                 capture_error::Backpressure, capture_error::OsError>;
+using CaptureError = std::variant<capture_error::PermissionDenied, capture_error::DeviceUnavailable,
+                                  capture_error::CapabilityUnsupported, capture_error::StoppedByUser,
+                                  capture_error::Backpressure, capture_error::OsError>;
 
 inline bool is_timeout(const CaptureError& error) {
     const auto* os_error = std::get_if<capture_error::OsError>(&error);
