@@ -15,6 +15,7 @@ constexpr Duration kRoundTimeout = 600ms;
 /// Chunks per round after the network has dropped the end of a round, because its queue was full. At 300
 /// kbit/s, they take a third of a second.
 constexpr std::size_t kShortRound = 8;
+constexpr Duration kShortRoundTimeout = 1s;  // more than a short round takes at 128 kbit/s
 constexpr int kMaxRounds = 12;
 constexpr Duration kTransferLimit = 30s;
 
@@ -59,6 +60,7 @@ void ClipboardChunkSender::queue_missing() {
     // it again.
     if (queue_.empty()) queue_.push_back(static_cast<std::uint16_t>(acked_.size() - 1));
     if (end_was_lost_ && queue_.size() > kShortRound) queue_.resize(kShortRound);
+    end_of_round_ = queue_.back();
 }
 
 void ClipboardChunkSender::start_round(Instant now) {
@@ -79,7 +81,7 @@ std::vector<Bytes> ClipboardChunkSender::poll(Instant now) {
         return {};
     }
     if (round_sent_) {
-        if (now - *round_sent_ < kRoundTimeout) return {};
+        if (now < next_due()) return {};
         end_was_lost_ = true;
         start_round(now);
         if (outcome_) return {};
@@ -99,7 +101,8 @@ std::vector<Bytes> ClipboardChunkSender::poll(Instant now) {
 }
 
 Instant ClipboardChunkSender::next_due() const {
-    return round_sent_ ? *round_sent_ + kRoundTimeout : next_batch_;
+    if (!round_sent_) return next_batch_;
+    return *round_sent_ + (end_was_lost_ ? kShortRoundTimeout : kRoundTimeout);
 }
 
 Bytes ClipboardChunkSender::encoded_chunk(std::uint16_t index, bool wants_ack) const {
@@ -131,7 +134,11 @@ void ClipboardChunkSender::on_ack(const ClipboardChunkAck& ack, Instant now) {
         acked_[i] = true;
         round_ = 1;  // only rounds without progress are limited
     }
-    if (round_sent_) start_round(now);
+    // After a timeout, the end of the round may still be in flight.
+    if (!round_sent_ || !ack.has(end_of_round_)) return;
+    // The receiver doesn't acknowledge rounds that follow each other faster.
+    next_batch_ = std::max(next_batch_, *round_sent_ + kPartialAckInterval + 10ms);
+    start_round(now);
 }
 
 bool ClipboardChunkReceiver::Assembly::fits(const ClipboardChunk& chunk) const {

@@ -39,6 +39,7 @@ class ClipboardChunkSender {
     std::array<std::uint8_t, 32> sha256_;
     std::vector<bool> acked_;
     std::deque<std::uint16_t> queue_;  ///< chunks to send in this round
+    std::uint16_t end_of_round_ = 0;   ///< the last chunk of the round
     bool end_was_lost_ = false;        ///< the last chunk of a round wasn't acknowledged in time
     int round_ = 1;
     Instant created_;

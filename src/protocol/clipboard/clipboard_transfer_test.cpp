@@ -59,38 +59,46 @@ TEST(ClipboardChunkSender, ResendsMissingChunks) {
     sender.on_ack(ClipboardChunkAck::partial(2, received), kStart + 25ms);  // for another transfer
     EXPECT_TRUE(sender.poll(kStart + 25ms).empty());
     sender.on_ack(ClipboardChunkAck::partial(1, received), kStart + 30ms);
-    EXPECT_THAT(indexes(sender.poll(kStart + 30ms)), ElementsAre(7));
+    EXPECT_THAT(indexes(sender.poll(kStart + 60ms)), ElementsAre(7));
 
     // All chunks have arrived, but the final answer got lost. The last chunk requests it again.
-    sender.on_ack(ClipboardChunkAck::partial(1, std::vector<bool>(10, true)), kStart + 60ms);
-    EXPECT_THAT(indexes(sender.poll(kStart + 60ms)), ElementsAre(9));
-    sender.on_ack({.transfer_id = 1, .status = Status::Complete}, kStart + 70ms);
+    sender.on_ack(ClipboardChunkAck::partial(1, std::vector<bool>(10, true)), kStart + 90ms);
+    EXPECT_THAT(indexes(sender.poll(kStart + 120ms)), ElementsAre(9));
+    sender.on_ack({.transfer_id = 1, .status = Status::Complete}, kStart + 130ms);
     EXPECT_EQ(sender.outcome(), ChunkSendOutcome::Delivered);
     EXPECT_TRUE(sender.poll(kStart + 5s).empty());
 }
 
 TEST(ClipboardChunkSender, DeliversALongTextOverASlowNetwork) {
-    constexpr std::size_t kQueue = 15;     // packets that the router buffers; it drops all others
-    constexpr Duration kPerPacket = 33ms;  // 300 kbit/s
-    auto sender = ClipboardChunkSender::create(1, std::string(kMaxClipboardTextLen, 'x'), kStart).value();
-    ClipboardChunkReceiver receiver;
-    std::deque<ClipboardChunk> queue;
-    Instant next_arrival = kStart;
-    std::size_t sent = 0;
-    for (Instant now = kStart; !sender.outcome(); now += 1ms) {
-        for (ClipboardChunk& chunk : decoded(sender.poll(now))) {
-            ++sent;
-            if (queue.size() < kQueue) queue.push_back(std::move(chunk));
+    constexpr std::size_t kQueue = 15;  // packets that the router buffers; it drops all others
+    struct Case {
+        std::int64_t kbps;
+        Duration limit;
+    };
+    for (const auto& [kbps, limit] : {Case{128, 25s}, Case{300, 12s}, Case{2000, 4s}, Case{5000, 2500ms}}) {
+        SCOPED_TRACE(kbps);
+        const Duration per_packet = 1ms * 10'000 / kbps;
+        auto sender = ClipboardChunkSender::create(1, std::string(kMaxClipboardTextLen, 'x'), kStart).value();
+        ClipboardChunkReceiver receiver;
+        std::deque<ClipboardChunk> queue;
+        Instant now = kStart, next_arrival = kStart;
+        std::size_t sent = 0;
+        for (; !sender.outcome(); now += 1ms) {
+            for (ClipboardChunk& chunk : decoded(sender.poll(now))) {
+                ++sent;
+                if (queue.size() < kQueue) queue.push_back(std::move(chunk));
+            }
+            if (queue.empty() || now < next_arrival) continue;
+            next_arrival = now + per_packet;
+            ChunkReceipt receipt = receiver.on_chunk(queue.front(), now);
+            queue.pop_front();
+            if (receipt.text) receipt.ack = receiver.finish(1, true, now);
+            if (receipt.ack) sender.on_ack(*receipt.ack, now);
         }
-        if (queue.empty() || now < next_arrival) continue;
-        next_arrival = now + kPerPacket;
-        ChunkReceipt receipt = receiver.on_chunk(queue.front(), now);
-        queue.pop_front();
-        if (receipt.text) receipt.ack = receiver.finish(1, true, now);
-        if (receipt.ack) sender.on_ack(*receipt.ack, now);
+        EXPECT_EQ(sender.outcome(), ChunkSendOutcome::Delivered);
+        EXPECT_LT(now - kStart, limit);
+        EXPECT_LT(sent, 3 * sender.chunk_count()) << "other data has to wait for repeated chunks";
     }
-    EXPECT_EQ(sender.outcome(), ChunkSendOutcome::Delivered);
-    EXPECT_LT(sent, 3 * sender.chunk_count()) << "other data has to wait for repeated chunks";
 }
 
 TEST(ClipboardChunkSender, GivesUpAfterTwelveRoundsOrThirtySeconds) {
