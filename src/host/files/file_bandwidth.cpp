@@ -32,6 +32,8 @@ std::uint64_t FileBandwidth::available(std::uint64_t allowance, std::uint64_t pa
         if (free > Duration::zero())
             return std::min(allowance,
                             path_bytes_per_second * static_cast<std::uint64_t>(free / 1us) / 1'000'000);
+    } else {
+        path_free_at_ = now + kLongestQueue;  // congestion
     }
     if (now < next_shared_block_) return 0;
     const std::uint64_t share = std::max(path_bytes_per_second / 5, kMinBytesPerSecond);

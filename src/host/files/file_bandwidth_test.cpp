@@ -25,14 +25,18 @@ TEST(FileBandwidth, FilesUseWhatOtherDataLeavesButAtLeastAFifth) {
         const Instant start(1h);
         FileBandwidth bandwidth(0);
         std::uint64_t file_bytes = 0;
+        int pauses = 0;
         for (Instant now = start; now < start + 10s;) {
             const double seconds = std::chrono::duration<double>(now - start).count();
             const auto other_bytes = static_cast<std::uint64_t>(one.other_data * seconds);
             const std::uint64_t available =
                 bandwidth.available(one.allowance, one.path_bytes_per_second, file_bytes + other_bytes, now);
             file_bytes += (available + kBlock - 1) / kBlock * kBlock;
-            if (available == 0) now = std::max(now + 1ms, bandwidth.next_due());
+            if (available > 0) continue;
+            now = std::max(now + 1ms, bandwidth.next_due());
+            ++pauses;
         }
+        EXPECT_LT(pauses, 3000) << "the thread hardly sleeps";
         EXPECT_NEAR(static_cast<double>(file_bytes) / 10, one.expected, one.expected / 10);
     }
 }
