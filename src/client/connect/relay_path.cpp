@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "client/connect/relay_tcp_path.h"
 #include "client/connect/udp_handshake.h"
 #include "transport/connection_diagnostics.h"
@@ -22,12 +24,11 @@ constexpr Duration kTcpHeadStart = 2s;
 BackgroundRelayConnection::BackgroundRelayConnection(ConnectionAttempt& over_udp,
                                                      const base::SocketAddress& tcp_relay,
                                                      const std::string& region)
-    : over_udp_(over_udp), attempt_(over_udp) {
+    : over_udp_(over_udp), attempt_(over_udp), start_(base::monotonic_now() + kRelayDelay) {
     over_udp.first_answered = attempt_.first_answered =
         std::make_shared<std::atomic<const ConnectionAttempt*>>();
-    auto open = [this, tcp_relay, region,
-                 begin = base::monotonic_now() + kRelayDelay](const std::stop_token& stop) {
-        (void)base::sleep_until(begin, direct_ended_.get_token());
+    auto open = [this, tcp_relay, region](const std::stop_token& stop) {
+        (void)base::sleep_until(start_, direct_ended_.get_token());
         if (!stop.stop_requested() && !attempt_.other_path_answered_first())
             result_ = attach_to_relay(attempt_, tcp_relay, region, stop);
     };
@@ -42,7 +43,8 @@ BackgroundRelayConnection::~BackgroundRelayConnection() {
 bool BackgroundRelayConnection::is_silent() {
     direct_ended_.request_stop();
     const auto answered = [this] { return attempt_.first_answered->load() != nullptr; };
-    return !answered() && !thread_.join_until(base::monotonic_now() + kTcpHeadStart) && !answered();
+    const Instant started = std::min(start_, base::monotonic_now());
+    return !answered() && !thread_.join_until(started + kTcpHeadStart) && !answered();
 }
 
 std::optional<PathResult> BackgroundRelayConnection::take() {

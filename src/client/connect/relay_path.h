@@ -13,8 +13,8 @@ class BackgroundRelayConnection {
     BackgroundRelayConnection(ConnectionAttempt& over_udp, const base::SocketAddress& tcp_relay,
                               const std::string& region);
     ~BackgroundRelayConnection();
-    /// Call this after the direct connection has failed, or if there is none. Blocks for up to two seconds.
-    /// Returns true if the connection is still in progress then, and the host hasn't answered on any path.
+    /// Call this after the direct connection has failed, or if there is none. Blocks until the connection has
+    /// been in progress for two seconds. Returns true if it still is then, and the host hasn't answered.
     bool is_silent();
     /// Blocks until the connection has succeeded or failed. Returns std::nullopt if it was cancelled because
     /// the host had answered over UDP.
@@ -23,6 +23,7 @@ class BackgroundRelayConnection {
  private:
     ConnectionAttempt& over_udp_;
     ConnectionAttempt attempt_;
+    const Instant start_;  ///< unless the direct connection has ended before
     std::optional<PathResult> result_;
     std::stop_source direct_ended_;
     base::Thread thread_;  // last, so that it ends before the other members are destroyed
