@@ -50,6 +50,9 @@ class UnusableKeyTest : public ::testing::Test {
         result(parts->sign_in.sign_in_with_totp(QString::fromStdString(email), kPassword));
         result(parts->sign_in.finish_totp_sign_in(QString::fromStdString(service.code(email))));
         ASSERT_TRUE(parts->account.session()) << parts->sign_in.message().to_string().toStdString();
+        // The registration may protect the controller key in another way, which ends requests that use it.
+        result(parts->registration.register_device_once());
+        result(parts->registration.run_trust_startup_once());
         result(parts->trust.open());
     }
     void start_again() {
