@@ -70,9 +70,9 @@ std::expected<path, transport::IdentityError> use_account_keys(const std::string
 }
 
 Outcome<TrustBridgeErrorInfo> leave_shared_device_key() {
-    AccountKeyFiles files = AccountKeyFiles::current();
-    const std::string account_id = files.account_id.value_or("");
-    if (account_id.empty() || !files.suffix.empty())
+    const AccountKeyFiles shared = AccountKeyFiles::current();
+    const std::string account_id = shared.account_id.value_or("");
+    if (account_id.empty() || !shared.suffix.empty())
         return trust_error("account_mismatch", "this device key isn't shared");
     TRY(TrustState state, trust_state());
     // If the state couldn't be read when the user signed in, it may be another account's.
@@ -80,12 +80,15 @@ Outcome<TrustBridgeErrorInfo> leave_shared_device_key() {
     if (!is_own) state = replaced_state_of(account_id);
     state.account_id = account_id;
 
-    files.suffix = AccountKeyFiles::suffix_of(account_id);
-    AccountKeyFiles::choose(files);
-    TRY_DO(change_trust_state([&](TrustState& separate) -> Outcome<TrustBridgeErrorInfo> {
+    AccountKeyFiles::choose({account_id, AccountKeyFiles::suffix_of(account_id)});
+    const auto stored = change_trust_state([&](TrustState& separate) -> Outcome<TrustBridgeErrorInfo> {
         separate = state;
         return {};
-    }));
+    });
+    if (!stored) {
+        AccountKeyFiles::choose(shared);  // otherwise the account's controller key would seem to be missing
+        return stored;
+    }
     std::error_code ignored;  // the other account would then also get a new key
     if (is_own) std::filesystem::remove(trust_state_path(""), ignored);
     return {};

@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "base/hex.h"
+#include "base/testing/scoped_full_disk.h"
 #include "client/account/registration.h"
 #include "client/keys/account_key_files.h"
 #include "client/testing/key_store.h"
@@ -75,6 +76,11 @@ TEST_F(AccountKeysTest, DeviceKeyOfAnotherAccountCanBeLeftToIt) {
     const std::string key_of_bob = device_id();  // created by a version with one key for all accounts
     const auto shared_file = device_key("ada");
     const std::string controller_of_ada = create_key("ada");
+    {
+        const testing::ScopedFullDisk full;
+        EXPECT_FALSE(leave_shared_device_key());
+        EXPECT_EQ(controller_key(), controller_of_ada);
+    }
     ASSERT_TRUE(leave_shared_device_key());
     const auto file_of_ada = device_key("ada");
     EXPECT_NE(file_of_ada, shared_file);
