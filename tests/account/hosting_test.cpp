@@ -1,6 +1,9 @@
+#include <fstream>
+
 #include "app/core/common/client_library.h"
 #include "app/core/hosting/this_computer.h"
 #include "app_login.h"
+#include "base/files.h"
 #include "base/testing/environment.h"
 #include "base/testing/temporary_folder.h"
 #include "base/udp_socket.h"
@@ -109,6 +112,11 @@ TEST_F(HostingTest, StillTrustsItsOwnerAfterAnotherUserHasTurnedItOffAndOn) {
     sign_in(kBob);
     ASSERT_TRUE(patient_result(computer_.set_hosting_enabled(false)));
     std::filesystem::remove(trusted_controllers);
+    // Simulates an update since then that has changed the address of the account service.
+    const std::filesystem::path removed_service = home_ / ".quillomar/removed_service.plist";
+    std::string settings = base::read_text_file(removed_service, 1 << 16).value();
+    settings.replace(settings.find(service_.url()), service_.url().size(), "http://127.0.0.1:1");
+    std::ofstream(removed_service) << settings;
     ASSERT_TRUE(patient_result(computer_.set_hosting_enabled(true)));
     EXPECT_EQ(registration_.host().error, "ownership_conflict");
     EXPECT_TRUE(wait_until(has_list)) << "Ada's devices can connect";

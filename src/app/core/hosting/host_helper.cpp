@@ -187,6 +187,8 @@ QFuture<HostResult<void>> HostHelper::enable_hosting(bool belongs_to_another_acc
         const auto removed =
             platform::LaunchAgent::read(removed_service_file()).value_or(platform::LaunchAgent());
         for (auto& [name, value] : *config) {
+            // An update may have changed the other settings, such as the keys that sign trust snapshots.
+            if (!name.starts_with("QUILLOMAR_HOST_")) continue;
             const auto previous = removed.environment.find(name);
             if (previous != removed.environment.end()) value = previous->second;
         }
