@@ -47,12 +47,13 @@ MainWindow::MainWindow(App& app) : app_(app) {
         if (isActiveWindow()) enter_full_screen();
     });
     connect(&app.sessions, &SessionRegistry::changed, this, [this] {
-        // If the tab has reconnected, keys that were typed in the meantime are lost. The rest of the text
-        // must not arrive without them.
         const SessionTab* const active = app_.sessions.active();
         if (!active || active->session == session_) return;
         session_ = active->session;
-        if (page_ == Page::Sessions) content_changed();
+        const bool has_reconnected = std::exchange(tab_, active->id) == active->id;
+        if (page_ != Page::Sessions || Overlay::around(focusWidget())) return;
+        if (has_reconnected) return typing_guard_.session_reconnected();
+        typing_guard_.content_changed();
     });
     new UpdateDialog(this, app);
     refresh();

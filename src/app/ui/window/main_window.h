@@ -57,7 +57,8 @@ class MainWindow : public QWidget {
     std::vector<QRect> screens_before_session_;
     std::map<Page, QWidget*> pages_;
     Page page_ = Page::Start;             ///< the top page
-    std::int64_t session_ = 0;            ///< last session of the active tab
+    std::int64_t tab_ = 0;                ///< tab that was active last
+    std::int64_t session_ = 0;            ///< the last session of that tab
     const Question* question_ = nullptr;  // the question that is shown
     int notice_shown_ = 0;
     QPointer<NoticeBar> notice_bar_;

@@ -16,15 +16,13 @@ constexpr std::chrono::seconds kMaxWait{10};
 const QEvent::Type kInputHandled = static_cast<QEvent::Type>(QEvent::registerEventType());
 
 /// Returns when the user pressed or released the key. A busy app handles it later.
-Instant time_typed(const QEvent& event) {
+Instant time_typed(const QKeyEvent& event) {
     constexpr std::chrono::minutes kMaxDelay{1};
     const Instant now = base::monotonic_now();
-    const auto* const input = dynamic_cast<const QInputEvent*>(&event);
-    if (!input) return now;
     // A local X server uses the same clock: the lower 32 bits of its milliseconds.
     const auto now_in_ms = std::chrono::duration_cast<std::chrono::milliseconds>(now.time_since_epoch());
     const std::chrono::milliseconds delay(static_cast<quint32>(now_in_ms.count()) -
-                                          static_cast<quint32>(input->timestamp()));
+                                          static_cast<quint32>(event.timestamp()));
     return delay < kMaxDelay ? now - delay : now;
 }
 
@@ -44,14 +42,26 @@ bool activates_control(const QKeyEvent& press) {
 TypingGuard::TypingGuard(QObject* parent) : QObject(parent) { qApp->installEventFilter(this); }
 
 void TypingGuard::content_changed() {
+    if (is_key_held_) discarded_key_ = key_;
     const Instant now = base::monotonic_now();
     if (handles_input_ || now < std::exchange(awaited_until_, {})) return;
     discards_keys_ = true;
     change_ = now;
 }
 
+void TypingGuard::session_reconnected() {
+    if (is_key_held_) discarded_key_ = key_;
+    awaited_until_ = {};
+    if (discards_keys_ || base::monotonic_now() >= last_key_ + pause) return;
+    discards_keys_ = true;
+    change_ = {};  // the user knows the content
+}
+
 void TypingGuard::note_key(Instant typed) {
-    if (typed >= change_ + reaction && typed >= last_key_ + pause) discards_keys_ = false;
+    if (typed >= last_key_ + pause) {
+        discarded_key_.reset();  // released in another window, because held keys are repeated faster
+        if (typed >= change_ + reaction) discards_keys_ = false;
+    }
     last_key_ = typed;
 }
 
@@ -81,24 +91,44 @@ bool TypingGuard::eventFilter(QObject* watched, QEvent* event) {
         case QEvent::WindowActivate: change_ = last_key_ = now; return false;
         case QEvent::MouseButtonPress:
             last_key_ = {};
+            key_.reset();
             awaited_until_ = qobject_cast<QAbstractButton*>(watched) ? now + kMaxWait : Instant();
             discards_keys_ = false;
             [[fallthrough]];
         case QEvent::MouseButtonRelease: note_input(); return false;
-        case QEvent::ShortcutOverride:  // each key press begins with it
-        case QEvent::InputMethod: awaited_until_ = {}; [[fallthrough]];
-        case QEvent::KeyPress:
-        case QEvent::KeyRelease:
-            note_key(time_typed(*event));
+        case QEvent::InputMethod:
+            awaited_until_ = {};
+            note_key(now);
             if (!discards_keys_) note_input();
-            if (event->type() == QEvent::KeyPress && !discards_keys_ &&
-                activates_control(static_cast<const QKeyEvent&>(*event)))
-                awaited_until_ = now + kMaxWait;
-            // Otherwise the key could still be a shortcut.
-            if (discards_keys_ && event->type() == QEvent::ShortcutOverride) event->accept();
             return discards_keys_;
+        case QEvent::ShortcutOverride:  // each key press begins with it
+        case QEvent::KeyPress:
+        case QEvent::KeyRelease: return discards_key(*static_cast<QKeyEvent*>(event));
         default: return false;
     }
+}
+
+bool TypingGuard::discards_key(QKeyEvent& event) {
+    const int key = event.key();
+    note_key(time_typed(event));
+    const bool discarded = discards_keys_ || key == discarded_key_;
+    if (!discarded) note_input();
+    switch (event.type()) {
+        case QEvent::ShortcutOverride:
+            // The X server repeats held keys, and Qt doesn't always recognize that.
+            if (std::exchange(key_, key) != key) awaited_until_ = {};
+            is_key_held_ = true;
+            if (discarded) event.accept();  // otherwise the key could still be a shortcut
+            break;
+        case QEvent::KeyPress:
+            if (!discarded && activates_control(event)) awaited_until_ = base::monotonic_now() + kMaxWait;
+            break;
+        default:
+            if (event.isAutoRepeat()) break;
+            if (key == key_) is_key_held_ = false;
+            if (key == discarded_key_) discarded_key_.reset();
+    }
+    return discarded;
 }
 
 }  // namespace quillomar::app

@@ -46,17 +46,25 @@ class TypingGuardTest : public ::testing::Test {
         return content;
     }
 
-    /// Types a letter like the X server, with a key code. Returns true if it has reached a remote computer.
-    bool reaches_a_session() {
-        constexpr quint32 kA = 30 + 8;
+    /// Presses a key like the X server, with a key code. Returns true if it has reached a remote computer.
+    bool press(Qt::Key key, quint32 code, bool repeats = false) {
         const auto sent = [this] { return test.library.calls<call::session_send_input_event>().size(); };
         const std::size_t before = sent();
-        for (const QEvent::Type type : {QEvent::ShortcutOverride, QEvent::KeyPress}) {
-            QKeyEvent event(type, Qt::Key_A, {}, kA, 0, 0, "a");
-            QApplication::sendEvent(QApplication::focusWidget(), &event);
-        }
+        for (const QEvent::Type type : {QEvent::ShortcutOverride, QEvent::KeyPress})
+            send(type, key, code, repeats);
         test.process_pending_events();
         return sent() > before;
+    }
+    static void send(QEvent::Type type, Qt::Key key, quint32 code, bool repeats = false) {
+        QKeyEvent event(type, key, {}, code, 0, 0, key == Qt::Key_A ? "a" : "", repeats);
+        QApplication::sendEvent(QApplication::focusWidget(), &event);
+    }
+    /// Types a letter. Returns true if it has reached a remote computer.
+    bool reaches_a_session() {
+        const bool arrived = press(Qt::Key_A, kA);
+        send(QEvent::KeyRelease, Qt::Key_A, kA);
+        test.process_pending_events();
+        return arrived;
     }
     /// Returns true if Tab moves the focus, as it does if keys aren't discarded.
     bool keys_work() {
@@ -65,6 +73,7 @@ class TypingGuardTest : public ::testing::Test {
         return QApplication::focusWidget() != before;
     }
 
+    static constexpr quint32 kA = 30 + 8, kEnter = 28 + 8;
     SessionWindow test;
 };
 
@@ -193,6 +202,24 @@ TEST_F(TypingGuardTest, TheRestOfATextDoesntArriveIfASessionHasReconnected) {
     EXPECT_TRUE(reaches_a_session());
     test.app.sessions.renew_session(2, 20);
     EXPECT_FALSE(reaches_a_session());
+
+    test.click("remote-video");
+    EXPECT_TRUE(reaches_a_session());
+    test.typing_guard.pause = {};  // the user is no longer typing
+    test.app.sessions.renew_session(2, 21);
+    EXPECT_TRUE(reaches_a_session()) << "the user has waited for the session";
+}
+
+TEST_F(TypingGuardTest, AHeldKeyIsntRepeatedInTheSessionThatItHasOpened) {
+    test.app.navigator.show(Page::Home);
+    test.click("home-target");
+    // Qt doesn't recognize all repetitions.
+    for (const bool repeats : {false, true, false}) press(Qt::Key_Return, kEnter, repeats);
+    open_session();
+    EXPECT_FALSE(press(Qt::Key_Return, kEnter));
+    EXPECT_TRUE(reaches_a_session()) << "the user is waiting for the session";
+    send(QEvent::KeyRelease, Qt::Key_Return, kEnter);
+    EXPECT_TRUE(press(Qt::Key_Return, kEnter));
 }
 
 TEST_F(TypingGuardTest, KeysReachASessionImmediatelyIfTheUserIsWaitingForIt) {
