@@ -165,7 +165,7 @@ std::expected<std::string, std::string> installed_program() {
     std::error_code error;
     const fs::path running = fs::read_symlink("/proc/self/exe", error);
     if (error) return fail(localize(kProgramNotFound, error.message()));
-    const std::string program = fs::canonical(running, error).string();
+    std::string program = fs::canonical(running, error).string();
     if (error) return fail(localize(kProgramPathUnclear, error.message()));
     if (!base::is_utf8(program)) return fail(localize(kProgramPathNotUtf8));
     if (program.find("/AppTranslocation/") != std::string::npos) return fail(localize(kTranslocated));

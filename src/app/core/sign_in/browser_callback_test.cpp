@@ -73,6 +73,7 @@ TEST_F(BrowserCallbackTest, ClosesConnectionsOfOtherUsers) {
     constexpr uid_t kNobody = 65534;
     ::setfsuid(kNobody);  // sets the owner of sockets that this thread creates
     std::vector<base::TcpStream> streams;
+    streams.reserve(5);
     for (int i = 0; i < 5; ++i)
         streams.push_back(base::TcpStream::connect({base::IpAddress::v4(127, 0, 0, 1), port}).value());
     ::setfsuid(::geteuid());

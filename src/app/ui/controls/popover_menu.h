@@ -11,8 +11,8 @@ namespace quillomar::app {
 /// An option in a menu: a label, and a value of any type that has ==, such as an enum.
 struct PopoverMenuOption {
     template <typename Value>
-    PopoverMenuOption(Value value_, LocalizedText label_)
-        : value(QVariant::fromValue(std::move(value_))), label(std::move(label_)) {}
+    PopoverMenuOption(const Value& value_, LocalizedText label_)
+        : value(QVariant::fromValue(value_)), label(std::move(label_)) {}
 
     QVariant value;
     LocalizedText label;
@@ -36,8 +36,8 @@ class PopoverMenuButton : public ClickableWidget {
 
     void set_options(std::vector<PopoverMenuOption> options);
     template <typename Value>
-    void set_current(Value value) {
-        show_current(QVariant::fromValue(std::move(value)));
+    void set_current(const Value& value) {
+        show_current(QVariant::fromValue(value));
     }
 
     QSize sizeHint() const override;
