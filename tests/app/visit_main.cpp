@@ -32,6 +32,7 @@ int main(int count, char** arguments) {
         return fail("the session's toolbar doesn't open");
     ada.wait(2s);
     ada.save_screenshot("3-session");
+    if (!ada.see("toolbar-files", 1s)) ada.click("toolbar-show");  // it hides after a few seconds
     if (!ada.click("toolbar-files") || !ada.see("remote-file-*"))
         return fail("no files of the other computer");
     ada.save_screenshot("4-files");
