@@ -116,7 +116,7 @@ bool TypingGuard::discards_key(QKeyEvent& event) {
     switch (event.type()) {
         case QEvent::ShortcutOverride:
             // The X server repeats held keys, and Qt doesn't always recognize that.
-            if (std::exchange(key_, key) != key) awaited_until_ = {};
+            if (std::exchange(key_, key) != key && !event.text().isEmpty()) awaited_until_ = {};
             is_key_held_ = true;
             if (discarded) event.accept();  // otherwise the key could still be a shortcut
             break;

@@ -242,6 +242,12 @@ TEST_F(TypingGuardTest, KeysReachASessionImmediatelyIfTheUserIsWaitingForIt) {
              test.press(Qt::Key_A);
          },
          false},
+        {"a key without a text, such as the beginning of Alt+Tab",
+         [this] {
+             test.click("home-refresh");
+             test.press(Qt::Key_Alt);
+         },
+         true},
         {"another change after the click",
          [this] {
              test.click("home-refresh");
