@@ -44,6 +44,9 @@ constexpr Duration kInterruptionDelay = 2s;
 /// becomes longer, or when other connections always keep the queue filled.
 constexpr Duration kRoundTripPeriod = 10s;
 
+/// Slow, because otherwise a growing queue would be treated as the network's usual jitter.
+constexpr int kAnswersToLearnDelay = 16;
+
 constexpr int kTooManyLost = 2;  // consecutive lost probes
 
 constexpr double kPacketSize = 1400;
@@ -100,6 +103,7 @@ std::optional<Duration> BandwidthEstimator::answered(std::uint64_t id, std::uint
     const Duration round_trip = std::max(now - probe.sent_at, Duration::zero());
     record_round_trip(round_trip, now);
     probe.queue_delay = round_trip - min_round_trip();
+    usual_delay_ += (probe.queue_delay - usual_delay_) / kAnswersToLearnDelay;
     if (probe.sent_at < last_answered_.sent_at) return round_trip;  // a newer probe has been answered before
     record_loss(loss_permille, probe.sent_bytes - last_answered_.sent_bytes, now);
     if (probe.queue_delay < kInterruptionDelay) update_estimate(probe);
@@ -195,7 +199,7 @@ bool BandwidthEstimator::measuring(std::uint64_t sent_bytes, Instant now) const 
 std::uint64_t BandwidthEstimator::available_bytes(std::uint64_t sent_bytes, Instant now) const {
     if (probes_.back().id == 0) return kInitialBytesInFlight;  // no probe has been sent yet
     // If an answer is overdue, the network has probably become slower, and more data would wait in its queue.
-    const bool overdue = unanswered_for(now) > min_round_trip() + 2 * kMaxQueueDelay;
+    const bool overdue = unanswered_for(now) > min_round_trip() + usual_delay_ + 2 * kMaxQueueDelay;
     const std::uint64_t capacity =
         overdue ? 0 : bytes_in(bytes_per_second_, min_round_trip() + kMaxQueueDelay);
     const std::uint64_t delivered = last_answered_.sent_bytes - first_bytes_;

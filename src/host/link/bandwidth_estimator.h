@@ -107,6 +107,7 @@ class BandwidthEstimator {
     std::deque<Probe> probes_;
     Probe last_answered_ = probes_.front();
     std::deque<Loss> losses_;  ///< reported in the last second
+    Duration usual_delay_{};   ///< average delay of the answers, in addition to the minimum round trip
     double usual_loss_ = 0;
     MinRoundTrip current_minimum_, previous_minimum_;  ///< minima of this period and of the previous one
 

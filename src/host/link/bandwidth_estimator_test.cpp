@@ -182,6 +182,21 @@ TEST(BandwidthEstimator, AdaptsToAThrottledMobileNetwork) {
     EXPECT_LT(result.queue, 900ms) << "the queue is never full";
 }
 
+TEST(BandwidthEstimator, StrongJitterIsntMistakenForASlowerNetwork) {
+    constexpr std::uint64_t kAlwaysAvailable = 12'000;
+    Instant now(1h);
+    BandwidthEstimator bandwidth(now);
+    std::uint64_t sent = 0;
+    for (std::uint64_t id = 1; id <= 100; ++id) {
+        bandwidth.probe_sent(id, sent += 20'000, now);
+        now += id % 2 == 0 ? 20ms : 400ms;
+        bandwidth.answered(id, 0, now);
+    }
+    bandwidth.probe_sent(101, sent, now);
+    EXPECT_GT(bandwidth.available_bytes(sent, now + 300ms), kAlwaysAvailable);
+    EXPECT_EQ(bandwidth.available_bytes(sent, now + 600ms), kAlwaysAvailable) << "the answer is overdue";
+}
+
 TEST(BandwidthEstimatorChanges, DontFillALargeQueue) {
     SimulatedSession session(20'000, 8s);
     session.run(10s, 23'000);
