@@ -35,6 +35,7 @@ int main(int count, char** arguments) {
     if (!ada.see("toolbar-files", 1s)) ada.click("toolbar-show");  // it hides after a few seconds
     if (!ada.click("toolbar-files") || !ada.see("remote-file-*"))
         return fail("no files of the other computer");
+    ada.wait(1s);
     ada.save_screenshot("4-files");
     return 0;
 }
