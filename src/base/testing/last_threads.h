@@ -1,5 +1,6 @@
 #pragma once
 
+#include <openssl/err.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -30,6 +31,9 @@ inline void wait_for_last_threads_at_exit() {
             },
             10s);
     };
+    // The system clears the thread-local variables of an ending thread in the order of their keys. If OpenSSL
+    // is first used later, it may get its keys in an order in which it can't free the thread's last errors.
+    ERR_clear_error();
     if (std::atexit(wait) != 0) std::abort();
 }
 
