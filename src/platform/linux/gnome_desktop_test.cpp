@@ -99,6 +99,9 @@ TEST_F(GnomeDesktopTest, ProgramsReceiveTheMouse) {
     TestWindow window(640, 480);
     window.fill(0, 0, 640, 480, 0x102030);
     receive_until([&] { return pixel(320, 240) == 0x102030; });
+    // GNOME's X server can lose a click that immediately follows the first movement into a window.
+    EXPECT_TRUE(desktop.input->pointer(PointerEvent::Moved, 290, 190));
+    EXPECT_TRUE(window.receives_pointer(290, 190));
     EXPECT_TRUE(desktop.input->pointer(PointerEvent::LeftDown, 300, 200));
     EXPECT_TRUE(desktop.input->pointer(PointerEvent::LeftUp, 310, 210));
     EXPECT_EQ(window.events(2), (std::vector<std::string>{"+1", "-1"}));

@@ -77,6 +77,12 @@ class TestWindow {
         receive([&] { return events_.size() >= expected; });
         return std::exchange(events_, {});
     }
+    /// Waits up to 30 seconds until the pointer is at this position on the screen.
+    bool receives_pointer(int x, int y) {
+        const auto is_there = [&] { return pointer_x_ == x && pointer_y_ == y; };
+        receive(is_there);
+        return is_there();
+    }
     int pointer_x() const { return pointer_x_; }
     int pointer_y() const { return pointer_y_; }
 
