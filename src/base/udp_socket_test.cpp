@@ -108,8 +108,10 @@ TEST(UdpSocket, BatchKeepsTheOrderForEachTarget) {
     constexpr std::size_t kTargets = 40, kEach = 5;
     const UdpSocket sender = testing::loopback_socket();
     std::vector<UdpSocket> receivers;
+    receivers.reserve(kTargets);
     for (std::size_t i = 0; i < kTargets; ++i) receivers.push_back(testing::loopback_socket());
     std::vector<Bytes> datagrams;
+    datagrams.reserve(kEach);
     for (std::size_t i = 0; i < kEach; ++i)
         datagrams.emplace_back(i == 2 ? 50 : 100, static_cast<std::uint8_t>(i));
     OutgoingBatch batch(kTargets * kEach);

@@ -88,7 +88,7 @@ TEST_P(EveryCodec, AcceptsPlanarFramesInBothLayouts) {
         if (full_chroma && wanted.codec != VideoCodec::Vp9) continue;
         auto encoder = create_encoder(wanted).value();
         auto decoder = create_decoder(wanted.codec).value();
-        for (auto [format, bytes] :
+        for (const auto& [format, bytes] :
              {std::pair(PixelFormat::Yuv420p, planar), std::pair(PixelFormat::Nv12, paired)}) {
             const CapturedFrame frame{.pixels = std::make_shared<const Bytes>(bytes),
                                       .width = kWidth,

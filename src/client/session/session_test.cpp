@@ -335,6 +335,7 @@ TEST_F(LiveSession, ClosesAfterTheHostHasReceivedAllInput) {
     EXPECT_EQ(receive_event(), 1u);
     acknowledge(1);
     EXPECT_TRUE(host.receive(PayloadType::ControlClose));
+    closed.wait();
 }
 
 TEST_F(LiveSession, GivesABusyHostTimeToReceiveAllInput) {
@@ -348,6 +349,7 @@ TEST_F(LiveSession, GivesABusyHostTimeToReceiveAllInput) {
     }
     acknowledge(1);
     EXPECT_TRUE(host.receive(PayloadType::ControlClose));
+    closed.wait();
 }
 
 TEST_F(LiveSession, NotifiesTheHostWhenDestroyed) {
