@@ -2,26 +2,25 @@
 
 #include <gtest/gtest.h>
 
+#include "pop/admission/testing/numbered_host.h"
+
 namespace quillomar::pop {
 namespace {
 
-const Instant kStart = Instant() + 1h;
+using testing::numbered_host;
 
-crypto::Ed25519PublicKey host(std::uint64_t number) {
-    crypto::Ed25519PublicKey key{};
-    base::put_big_endian(key.data(), number);
-    return key;
-}
+const Instant kStart = Instant() + 1h;
 
 class MaterialCacheTest : public ::testing::Test {
  protected:
     void push(std::uint64_t of, std::uint8_t digest, Instant now, std::size_t bytes = 100) {
         protocol::AdmissionMaterial material;
         material.snapshot.resize(bytes);
-        cache_.insert(host(of), {digest}, std::make_shared<const protocol::AdmissionMaterial>(material), now);
+        cache_.insert(numbered_host(of), {digest},
+                      std::make_shared<const protocol::AdmissionMaterial>(material), now);
     }
     bool has(std::uint64_t of, std::uint8_t digest, Instant now) {
-        return cache_.use(host(of), {digest}, now) != nullptr;
+        return cache_.use(numbered_host(of), {digest}, now) != nullptr;
     }
 
     AdmissionMaterialCache cache_;
@@ -44,11 +43,11 @@ TEST_F(MaterialCacheTest, UseExtendsTheLifetimeAndRetiringRemoves) {
     EXPECT_FALSE(has(1, 1, kStart + 898s));
 
     push(2, 1, kStart);
-    EXPECT_TRUE(cache_.retire(host(2), {1}));
-    EXPECT_FALSE(cache_.retire(host(2), {1}));
+    EXPECT_TRUE(cache_.retire(numbered_host(2), {1}));
+    EXPECT_FALSE(cache_.retire(numbered_host(2), {1}));
     EXPECT_FALSE(has(2, 1, kStart));
-    EXPECT_TRUE(cache_.knows(host(2), kStart + 299s));
-    EXPECT_FALSE(cache_.knows(host(2), kStart + 300s));
+    EXPECT_TRUE(cache_.knows(numbered_host(2), kStart + 299s));
+    EXPECT_FALSE(cache_.knows(numbered_host(2), kStart + 300s));
     push(2, 1, kStart);
     EXPECT_TRUE(has(2, 1, kStart));
 }
