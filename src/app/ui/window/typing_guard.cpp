@@ -42,27 +42,27 @@ bool activates_control(const QKeyEvent& press) {
 TypingGuard::TypingGuard(QObject* parent) : QObject(parent) { qApp->installEventFilter(this); }
 
 void TypingGuard::content_changed() {
-    if (is_key_held_) discarded_key_ = key_;
+    if (is_key_held_) discarded_key_ = last_key_;
     const Instant now = base::monotonic_now();
     if (handles_input_ || now < std::exchange(awaited_until_, {})) return;
     discards_keys_ = true;
-    change_ = now;
+    change_time_ = now;
 }
 
 void TypingGuard::session_reconnected() {
-    if (is_key_held_) discarded_key_ = key_;
+    if (is_key_held_) discarded_key_ = last_key_;
     awaited_until_ = {};
-    if (discards_keys_ || base::monotonic_now() >= last_key_ + pause) return;
+    if (discards_keys_ || base::monotonic_now() >= last_key_time_ + pause) return;
     discards_keys_ = true;
-    change_ = {};  // the user knows the content
+    change_time_ = {};  // the user knows the content
 }
 
 void TypingGuard::note_key(Instant typed) {
-    if (typed >= last_key_ + pause) {
+    if (typed >= last_key_time_ + pause) {
         discarded_key_.reset();  // released in another window, because held keys are repeated faster
-        if (typed >= change_ + reaction) discards_keys_ = false;
+        if (typed >= change_time_ + reaction) discards_keys_ = false;
     }
-    last_key_ = typed;
+    last_key_time_ = typed;
 }
 
 void TypingGuard::note_input() {
@@ -88,10 +88,10 @@ bool TypingGuard::eventFilter(QObject* watched, QEvent* event) {
             if (qobject_cast<Overlay*>(watched) && !event->spontaneous()) content_changed();
             return false;
         // If another window was active, the user sees a change only now, and may have typed until now.
-        case QEvent::WindowActivate: change_ = last_key_ = now; return false;
+        case QEvent::WindowActivate: change_time_ = last_key_time_ = now; return false;
         case QEvent::MouseButtonPress:
-            last_key_ = {};
-            key_.reset();
+            last_key_time_ = {};
+            last_key_.reset();
             awaited_until_ = qobject_cast<QAbstractButton*>(watched) ? now + kMaxWait : Instant();
             discards_keys_ = false;
             [[fallthrough]];
@@ -116,7 +116,7 @@ bool TypingGuard::discards_key(QKeyEvent& event) {
     switch (event.type()) {
         case QEvent::ShortcutOverride:
             // The X server repeats held keys, and Qt doesn't always recognize that.
-            if (std::exchange(key_, key) != key && !event.text().isEmpty()) awaited_until_ = {};
+            if (std::exchange(last_key_, key) != key && !event.text().isEmpty()) awaited_until_ = {};
             is_key_held_ = true;
             if (discarded) event.accept();  // otherwise the key could still be a shortcut
             break;
@@ -125,7 +125,7 @@ bool TypingGuard::discards_key(QKeyEvent& event) {
             break;
         default:
             if (event.isAutoRepeat()) break;
-            if (key == key_) is_key_held_ = false;
+            if (key == last_key_) is_key_held_ = false;
             if (key == discarded_key_) discarded_key_.reset();
     }
     return discarded;

@@ -47,11 +47,11 @@ class TypingGuard : public QObject {
     void note_input();
 
     bool discards_keys_ = false;
-    Instant change_;         ///< time when the user could first see the last unexpected change
-    Instant last_key_;       ///< time when the user pressed or released the last key
+    Instant change_time_;    ///< time when the user could first see the last unexpected change
+    Instant last_key_time_;  ///< time when the user pressed or released the last key
     Instant awaited_until_;  ///< until then, the next change is the result of the user's last click or key
     bool handles_input_ = false;
-    std::optional<int> key_;            ///< last key that the user has pressed since the last click
+    std::optional<int> last_key_;       ///< last key that the user has pressed since the last click
     bool is_key_held_ = false;          ///< true until the user releases that key
     std::optional<int> discarded_key_;  ///< key that the user has held since before the last change
 };
