@@ -23,7 +23,7 @@ class BackgroundRelayConnection {
  private:
     ConnectionAttempt& over_udp_;
     ConnectionAttempt attempt_;
-    const Instant start_;  ///< unless the direct connection has ended before
+    const Instant start_;  ///< time at which the connection starts, unless the direct one has failed before
     std::optional<PathResult> result_;
     std::stop_source direct_ended_;
     base::Thread thread_;  // last, so that it ends before the other members are destroyed

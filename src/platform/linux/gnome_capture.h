@@ -34,9 +34,9 @@ class GnomeCapture : public ScreenCapture {
     const std::uint32_t display_;
     const std::uint32_t frame_rate_;
     std::unique_ptr<GnomeStream> stream_;
-    Instant next_attempt_{};  ///< to connect, while there is no frame
+    Instant next_attempt_{};  ///< time of the next attempt to connect, while there is no frame
     Duration first_frame_timeout_ = kFirstFrameTimeout;
-    Instant absence_end_{};
+    Instant absence_end_{};  ///< if the display is still absent then, the capture ends
     bool locked_ = false;
     std::shared_ptr<const Bytes> last_pixels_;  ///< nullptr if the display has changed since
 };
