@@ -11,7 +11,7 @@ namespace {
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 
-constexpr int kA = 0x70004, kShift = 0x700E1;
+constexpr int kA = 0x70004, kShift = 0x700E1, kAlt = 0x700E2;
 
 class RemoteInputTest : public ::testing::Test, protected ShownSession {
  protected:
@@ -105,6 +105,14 @@ TEST_F(RemoteInputTest, ReleasesAllKeysAndButtons) {
     input.release_key(kA, 0);
     input.release_button(1, at(60, 50));
     EXPECT_THAT(sent(), IsEmpty());
+}
+
+/// As after Alt+Tab.
+TEST_F(RemoteInputTest, AReleasedAltDoesntOpenAMenu) {
+    input.press_key(kAlt, 4);
+    sent();
+    input.release_all();
+    EXPECT_THAT(sent(), ElementsAre("+700e0 with 0", "-700e0 with 0", "-700e2 with 0"));
 }
 
 TEST_F(RemoteInputTest, NewSessionStartsWithoutHeldKeys) {

@@ -107,11 +107,11 @@ TEST_F(RemoteInputCaptureTest, ReleasesKeysAndButtonsWhenTheViewIsLeft) {
         view->show();
         view->setFocus();
         page.process_pending_events();
-        key(QEvent::KeyPress, KEY_LEFTALT);
+        key(QEvent::KeyPress, KEY_LEFTSHIFT);
         QTest::mousePress(view, Qt::LeftButton, {}, view->rect().center());
         sent();
         one.leave();
-        EXPECT_THAT(sent(), ElementsAre("key 1 226", "mouse 2 0")) << one.how;
+        EXPECT_THAT(sent(), ElementsAre("key 1 225", "mouse 2 0")) << one.how;
         QTest::mouseRelease(view, Qt::LeftButton, {}, view->rect().center());
         sent();
     }
