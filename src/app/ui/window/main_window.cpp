@@ -106,7 +106,8 @@ void MainWindow::refresh() {
 
 void MainWindow::show_pages() {
     const auto& open_pages = app_.navigator.pages();
-    const Page previous = std::exchange(page_, open_pages.back());
+    // Before the focus moves, because input methods then send an event, as if the user had typed.
+    if (std::exchange(page_, open_pages.back()) != open_pages.back()) content_changed();
     std::erase_if(pages_, [&](const auto& shown) {
         const auto& [page, widget] = shown;
         if (std::ranges::find(open_pages, page) != open_pages.end()) return false;
@@ -124,7 +125,6 @@ void MainWindow::show_pages() {
         }
         widget->setVisible(page == open_pages.back());
     }
-    if (page_ != previous) content_changed();
 }
 
 /// Protects the new content from keys that were meant for the previous one. An open dialog or popover keeps

@@ -179,6 +179,21 @@ TEST_F(TypingGuardTest, ADialogKeepsItsKeysIfAnotherPageOpensBelowIt) {
     EXPECT_TRUE(reaches_a_session()) << "the session must have the focus after the dialog";
 }
 
+/// Input methods send the text that the user is composing when the focus leaves its field.
+TEST_F(TypingGuardTest, DiscardsKeysIfASessionOpensWhileTheUserComposesAText) {
+    test.app.navigator.show(Page::Home);
+    test.click("home-target");
+    QWidget* const field = test.find("home-target");
+    QObject::connect(qApp, &QApplication::focusChanged, field, [field](const QWidget* left) {
+        if (left != field) return;
+        QInputMethodEvent composed;
+        composed.setCommitString("nihao");
+        QCoreApplication::sendEvent(field, &composed);
+    });
+    open_session();
+    EXPECT_FALSE(reaches_a_session());
+}
+
 TEST_F(TypingGuardTest, DiscardsKeysForTheSignInPageIfItOpensUnexpectedly) {
     Q_EMIT test.app.account.signed_out();
     test.process_pending_events();
