@@ -32,10 +32,15 @@ std::optional<bool> locked_by_desktop() {
 std::optional<bool> locked_by_login_manager() {
     auto bus = Bus::system();
     if (!bus) return std::nullopt;
-    const BusObject session{"org.freedesktop.login1", "/org/freedesktop/login1/session/auto",
-                            "org.freedesktop.DBus.Properties"};
-    const auto answer = bus->call(session, "Get", Bus::Start::No, kTimeout, "ss",
-                                  "org.freedesktop.login1.Session", "LockedHint");
+    const auto get = [&](const char* path, const char* interface, const char* property) {
+        const BusObject object{"org.freedesktop.login1", path, "org.freedesktop.DBus.Properties"};
+        return bus->call(object, "Get", Bus::Start::No, kTimeout, "ss", interface, property);
+    };
+    // The desktop isn't always the session of this process: the daemon may have been started over SSH.
+    const auto desktop = get("/org/freedesktop/login1/user/self", "org.freedesktop.login1.User", "Display");
+    const char *id = "", *path = "";
+    if (!desktop || sd_bus_message_read(desktop->get(), "v", "(so)", &id, &path) <= 0) return std::nullopt;
+    const auto answer = get(path, "org.freedesktop.login1.Session", "LockedHint");
     int locked = 0;
     if (!answer || sd_bus_message_read(answer->get(), "v", "b", &locked) <= 0) return std::nullopt;
     return locked != 0;

@@ -168,14 +168,12 @@ TEST(GnomeScreen, IsOnlyShownAgainIfItIsBlankAndNotLocked) {
     const testing::MessageBus bus;
     struct {
         std::uint32_t blank_seconds;
-        int locked;
+        bool locked;
         bool shown;
-    } cases[] = {{60, 0, true}, {60, 1, false}, {5, 0, false}, {0, 0, false}};
+    } cases[] = {{60, false, true}, {60, true, false}, {5, false, false}, {0, false, false}};
     for (const auto& [blank_seconds, locked, shown] : cases) {
         base::Guarded<bool> ended;
-        const testing::BusProgram login_manager({"org.freedesktop.login1"}, [&](sd_bus_message* call) {
-            return sd_bus_reply_method_return(call, "v", "b", locked);
-        });
+        const testing::LoginManager login_manager(locked);
         const testing::BusProgram screen({"org.gnome.Shell.ScreenShield"}, [&](sd_bus_message* call) {
             if (sd_bus_message_is_method_call(call, nullptr, "GetActiveTime"))
                 return sd_bus_reply_method_return(call, "u", blank_seconds);

@@ -92,4 +92,18 @@ class BusProgram {
     base::Thread thread_;
 };
 
+/// Simulates the login manager for a user who has two sessions: a desktop, and a login over SSH to which this
+/// process belongs. Only the desktop can be locked.
+class LoginManager : public BusProgram {
+ public:
+    explicit LoginManager(bool locked)
+        : BusProgram({"org.freedesktop.login1"}, [=](sd_bus_message* call) {
+              constexpr const char* kDesktop = "/org/freedesktop/login1/session/_32";
+              const std::string_view path = sd_bus_message_get_path(call);
+              if (path == "/org/freedesktop/login1/user/self")
+                  return sd_bus_reply_method_return(call, "v", "(so)", "2", kDesktop);
+              return sd_bus_reply_method_return(call, "v", "b", int{locked && path == kDesktop});
+          }) {}
+};
+
 }  // namespace quillomar::testing
