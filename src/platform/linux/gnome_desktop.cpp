@@ -33,21 +33,11 @@ class GnomeScreens : public Screens {
     const std::shared_ptr<SharedGnomeSession> session_;
 };
 
-class GnomePointer : public Pointer {
+/// GnomeSession::record() explains why the pointer is unknown.
+class UnknownPointer : public Pointer {
  public:
-    explicit GnomePointer(std::shared_ptr<SharedGnomeSession> session) : session_(std::move(session)) {}
-
-    std::optional<PointerPosition> position() override {
-        const auto session = session_->current();
-        return session ? session->pointer.get().position : std::nullopt;
-    }
-    std::shared_ptr<const PointerPicture> picture() override {
-        const auto session = session_->current();
-        return session ? session->pointer.get().picture : nullptr;
-    }
-
- private:
-    const std::shared_ptr<SharedGnomeSession> session_;
+    std::optional<PointerPosition> position() override { return std::nullopt; }
+    std::shared_ptr<const PointerPicture> picture() override { return nullptr; }
 };
 
 }  // namespace
@@ -63,7 +53,7 @@ std::expected<std::shared_ptr<GnomeSession>, CaptureError> SharedGnomeSession::o
 Desktop gnome_desktop() {
     const auto session = std::make_shared<SharedGnomeSession>();
     return {.screens = std::make_shared<GnomeScreens>(session),
-            .pointer = std::make_shared<GnomePointer>(session),
+            .pointer = std::make_shared<UnknownPointer>(),
             .input = std::make_shared<GnomeInput>(session),
             .sound = std::make_shared<PulseInputs>(),
             .modes = std::make_shared<XDisplayModes>(),  // changes modes only after a login to an X desktop

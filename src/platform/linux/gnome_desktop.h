@@ -3,6 +3,7 @@
 #include <memory>
 #include <mutex>
 
+#include "base/guarded.h"
 #include "platform/desktop.h"
 #include "platform/linux/gnome_session.h"
 

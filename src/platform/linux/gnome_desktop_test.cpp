@@ -69,17 +69,18 @@ class GnomeDesktopTest : public ::testing::Test {
     CapturedFrame frame;
 };
 
-void rotate_display() {
+/// Turns off all other displays.
+void use_display(const char* connector, std::uint32_t rotation) {
     Bus bus = Bus::session().value();
     constexpr BusObject kConfig{"org.gnome.Mutter.DisplayConfig", "/org/gnome/Mutter/DisplayConfig",
                                 "org.gnome.Mutter.DisplayConfig"};
     const BusMessage state = bus.call(kConfig, "GetCurrentState", Bus::Start::No, 5s, "").value();
     std::uint32_t serial = 0;
     sd_bus_message_read(state.get(), "u", &serial);
-    constexpr std::uint32_t kTemporarily = 1, kBy90Degrees = 1;
+    constexpr std::uint32_t kTemporarily = 1;
     const auto applied =
         bus.call(kConfig, "ApplyMonitorsConfig", Bus::Start::No, 5s, "uua(iiduba(ssa{sv}))a{sv}", serial,
-                 kTemporarily, 1, 0, 0, 1.0, kBy90Degrees, 1, 1, "Meta-0", "640x480@60.000", 0, 0);
+                 kTemporarily, 1, 0, 0, 1.0, rotation, 1, 1, connector, "640x480@60.000", 0, 0);
     ASSERT_TRUE(applied) << applied.error().reason;
 }
 
@@ -106,10 +107,6 @@ TEST_F(GnomeDesktopTest, ProgramsReceiveTheMouse) {
     EXPECT_TRUE(desktop.input->pointer(PointerEvent::LeftUp, 310, 210));
     EXPECT_EQ(window.events(2), (std::vector<std::string>{"+1", "-1"}));
     EXPECT_EQ(std::pair(window.pointer_x(), window.pointer_y()), std::pair(310, 210));
-    EXPECT_TRUE(testing::eventually("the pointer's position", [&] {
-        const auto position = desktop.pointer->position();
-        return position && position->x == 310 && position->y == 210;
-    }));
     EXPECT_TRUE(desktop.input->wheel(-50, 0));
     EXPECT_EQ(window.events(2), (std::vector<std::string>{"+5", "-5"}));
 }
@@ -129,7 +126,8 @@ TEST_F(GnomeDesktopTest, SessionContinuesWhenTheDisplayIsRotated) {
     TestWindow editor(200, 100, true);
     EXPECT_TRUE(desktop.input->key(kA, true, 0));
     EXPECT_EQ(editor.typed(1).front(), 'a');
-    rotate_display();
+    constexpr std::uint32_t kBy90Degrees = 1;
+    use_display("Meta-0", kBy90Degrees);
     receive_until([&] { return frame.width == 480 && frame.height == 640; });
     EXPECT_TRUE(desktop.input->pointer(PointerEvent::Moved, 100, 600));
     // GNOME has released the key. The controller sends it again, because the user still holds it.
@@ -162,6 +160,24 @@ TEST_F(GnomeDesktopTest, CaptureEndsWhenTheUserLogsOut) {
     while (last) last = capture->next_frame(base::monotonic_now() + testing::kTimeout);
     EXPECT_TRUE(std::holds_alternative<capture_error::DeviceUnavailable>(last.error()));
     EXPECT_FALSE(desktop.screens->displays());
+}
+
+TEST(GnomeDisplays, CapturedDisplayCanBeTurnedOff) {
+    const testing::GnomeDesktop gnome("640x480", 2);
+    const Desktop desktop = own_desktop();
+    const auto capture = [&] {
+        const std::uint32_t display = desktop.screens->displays().value().at(0).number;
+        return desktop.screens->capture(display, {.frame_rate = 60, .include_cursor = false}).value();
+    };
+    const auto next_frame = [](ScreenCapture& from) {
+        return from.next_frame(base::monotonic_now() + testing::kTimeout);
+    };
+    const auto first = capture();
+    ASSERT_TRUE(next_frame(*first).value());
+    use_display("Meta-1", 0);
+    while (next_frame(*first)) {
+    }
+    EXPECT_TRUE(next_frame(*capture()).value()) << "GNOME still runs, and has another display";
 }
 
 TEST(GnomeScreen, IsOnlyShownAgainIfItIsBlankAndNotLocked) {

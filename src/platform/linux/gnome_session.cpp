@@ -219,7 +219,9 @@ Outcome<CaptureError> GnomeSession::open() {
 
 std::expected<std::shared_ptr<const GnomeSession::Recording>, CaptureError> GnomeSession::record(
     std::uint32_t number) {
-    constexpr std::uint32_t kPointerSeparately = 2;
+    // GNOME can also report the pointer together with the frames. But then it crashes if the display is
+    // turned off, and if there are several displays, it sends only one or two frames per second.
+    constexpr std::uint32_t kWithoutPointer = 0;
     std::lock_guard lock(bus_lock_);
     TRY(const std::vector<GnomeDisplay> displays, gnome_displays(bus_));
     const auto display =
@@ -230,8 +232,7 @@ std::expected<std::shared_ptr<const GnomeSession::Recording>, CaptureError> Gnom
     }
     TRY(const BusMessage created,
         ask(bus_, {kScreenCast.service, screen_cast_path_.c_str(), "org.gnome.Mutter.ScreenCast.Session"},
-            "RecordMonitor", "sa{sv}", display->connector.c_str(), 1, "cursor-mode", "u",
-            kPointerSeparately));
+            "RecordMonitor", "sa{sv}", display->connector.c_str(), 1, "cursor-mode", "u", kWithoutPointer));
     const std::string path = read_path(created);
     TRY_DO(ask(bus_, {kScreenCast.service, path.c_str(), kStreamInterface}, "Start", ""));
     const Instant deadline = base::monotonic_now() + kTimeout;

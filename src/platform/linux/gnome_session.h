@@ -7,10 +7,8 @@
 #include <string>
 #include <vector>
 
-#include "base/guarded.h"
 #include "base/result.h"
 #include "platform/linux/bus.h"
-#include "platform/pointer.h"
 #include "platform/screens.h"
 
 namespace quillomar::platform {
@@ -78,12 +76,6 @@ class GnomeSession {
     bool is_pressed(std::uint16_t key);
     /// Returns true if Caps Lock or Num Lock is active.
     bool is_locked(std::uint16_t key);
-
-    struct PointerState {
-        std::optional<PointerPosition> position;
-        std::shared_ptr<const PointerPicture> picture;
-    };
-    base::Guarded<PointerState> pointer;  ///< updated by the captures
 
  private:
     /// The state of Caps Lock or Num Lock. GNOME reports a change only after a delay.

@@ -13,28 +13,7 @@ namespace {
 using namespace capture_error;
 
 constexpr Duration kEndCheckInterval = 100ms;
-constexpr std::uint32_t kMaxPointerSize = 384;  ///< width and height in pixels
 constexpr int kBuffers = 8;  ///< GNOME's default is 16, which need 530 MB for a display with 3840x2160 pixels
-
-constexpr int pointer_bytes(std::uint32_t size) {
-    return static_cast<int>(sizeof(spa_meta_cursor) + sizeof(spa_meta_bitmap) + std::size_t{4} * size * size);
-}
-
-std::shared_ptr<const PointerPicture> picture_of(const spa_meta_cursor& pointer) {
-    const auto& bitmap = *SPA_PTROFF(&pointer, pointer.bitmap_offset, const spa_meta_bitmap);
-    const auto [width, height] = bitmap.size;
-    if (width == 0 || height == 0 || width > kMaxPointerSize || height > kMaxPointerSize) return nullptr;
-    auto picture = std::make_shared<PointerPicture>();
-    picture->width = static_cast<std::uint16_t>(width);
-    picture->height = static_cast<std::uint16_t>(height);
-    picture->hotspot_x =
-        static_cast<std::uint16_t>(std::clamp(pointer.hotspot.x, 0, static_cast<int>(width) - 1));
-    picture->hotspot_y =
-        static_cast<std::uint16_t>(std::clamp(pointer.hotspot.y, 0, static_cast<int>(height) - 1));
-    const auto* const rgba = SPA_PTROFF(&bitmap, bitmap.offset, const std::uint8_t);
-    picture->rgba.assign(rgba, rgba + std::size_t{4} * width * height);
-    return picture;
-}
 
 /// Keeps PipeWire's thread from processing events.
 class PipewireLock {
@@ -113,21 +92,15 @@ Outcome<CaptureError> GnomeStream::connect(std::uint32_t frame_rate) {
     return {};
 }
 
-/// Requests pictures in shared memory, together with the pointer.
+/// Requests pictures in shared memory.
 void GnomeStream::on_format(const spa_pod* format) {
     spa_format_video_raw_parse(format, &format_);
     std::array<std::uint8_t, 1024> memory;
     spa_pod_builder builder = SPA_POD_BUILDER_INIT(memory.data(), memory.size());
-    const spa_pod* wishes[] = {
-        static_cast<const spa_pod*>(spa_pod_builder_add_object(
-            &builder, SPA_TYPE_OBJECT_ParamBuffers, SPA_PARAM_Buffers, SPA_PARAM_BUFFERS_buffers,
-            SPA_POD_Int(kBuffers), SPA_PARAM_BUFFERS_dataType, SPA_POD_Int(1 << SPA_DATA_MemFd))),
-        static_cast<const spa_pod*>(spa_pod_builder_add_object(
-            &builder, SPA_TYPE_OBJECT_ParamMeta, SPA_PARAM_Meta, SPA_PARAM_META_type,
-            SPA_POD_Id(SPA_META_Cursor), SPA_PARAM_META_size,
-            SPA_POD_CHOICE_RANGE_Int(pointer_bytes(kMaxPointerSize), pointer_bytes(1),
-                                     pointer_bytes(kMaxPointerSize))))};
-    pw_stream_update_params(stream_, wishes, std::size(wishes));
+    const auto* buffers = static_cast<const spa_pod*>(spa_pod_builder_add_object(
+        &builder, SPA_TYPE_OBJECT_ParamBuffers, SPA_PARAM_Buffers, SPA_PARAM_BUFFERS_buffers,
+        SPA_POD_Int(kBuffers), SPA_PARAM_BUFFERS_dataType, SPA_POD_Int(1 << SPA_DATA_MemFd)));
+    pw_stream_update_params(stream_, &buffers, 1);
 }
 
 GnomeStream::~GnomeStream() {
@@ -142,9 +115,8 @@ GnomeStream::~GnomeStream() {
 void GnomeStream::on_frames() {
     pw_buffer* newest = nullptr;
     while (pw_buffer* const received = pw_stream_dequeue_buffer(stream_)) {
-        read_pointer(*received->buffer);
         const spa_data& data = received->buffer->datas[0];
-        const bool has_picture =  // otherwise, only the pointer has moved
+        const bool has_picture =
             data.data && data.chunk->size > 0 && (data.chunk->flags & SPA_CHUNK_FLAG_CORRUPTED) == 0;
         pw_buffer* const unused = has_picture ? std::exchange(newest, received) : received;
         if (unused) pw_stream_queue_buffer(stream_, unused);
@@ -167,21 +139,6 @@ GnomeStream::Picture GnomeStream::copy(const spa_data& data) {
         if (even_width > width) std::memcpy(to + row_bytes - 4, to + row_bytes - 8, 4);
     }
     return {.pixels = pixels, .width = even_width, .height = even_height};
-}
-
-void GnomeStream::read_pointer(const spa_buffer& buffer) {
-    const auto* const pointer = static_cast<const spa_meta_cursor*>(
-        spa_buffer_find_meta_data(&buffer, SPA_META_Cursor, sizeof(spa_meta_cursor)));
-    if (!pointer || !spa_meta_cursor_is_valid(pointer)) return;  // it is on another display
-    const GnomeDisplay& display = recording_->display;
-    const PointerPosition position{display.display.x + pointer->position.x / display.scale(),
-                                   display.display.y + pointer->position.y / display.scale()};
-    const bool new_picture = pointer->bitmap_offset != 0;
-    auto picture = new_picture ? picture_of(*pointer) : nullptr;
-    session_->pointer.change([&](GnomeSession::PointerState& state) {
-        state.position = position;
-        if (new_picture) state.picture = std::move(picture);
-    });
 }
 
 std::expected<std::optional<GnomeStream::Picture>, CaptureError> GnomeStream::next_picture(Instant deadline) {

@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "base/buffer_pool.h"
+#include "base/guarded.h"
 #include "platform/linux/gnome_session.h"
 
 namespace quillomar::platform {
@@ -39,7 +40,6 @@ class GnomeStream {
     // These are called on PipeWire's thread.
     void on_format(const spa_pod* format);
     void on_frames();
-    void read_pointer(const spa_buffer& buffer);
     Picture copy(const spa_data& data);
 
     const std::shared_ptr<GnomeSession> session_;

@@ -10,20 +10,22 @@
 
 namespace quillomar::testing {
 
-/// Runs a GNOME desktop on Wayland with a virtual display until it is destroyed: only the display server,
+/// Runs a GNOME desktop on Wayland with virtual displays until it is destroyed: only the display server,
 /// without GNOME's panels and lock screen. Sets DISPLAY to the X server for programs that don't support
 /// Wayland.
 class GnomeDesktop {
  public:
-    explicit GnomeDesktop(const std::string& size = "640x480") {
+    explicit GnomeDesktop(const std::string& size = "640x480", int displays = 1) {
         environment_.set("HOME", folder_.string());
         allow_x_servers();
         start_pipewire();
         const std::filesystem::path ready = folder_ / "ready";
         const std::string report = "echo $PPID $DISPLAY $XAUTHORITY > " + ready.string() + ".new && mv " +
                                    ready.string() + ".new " + ready.string() + " && exec sleep infinity";
-        display_server_.emplace(std::vector<std::string>{
-            "mutter", "--headless", "--wayland", "--virtual-monitor", size, "--", "sh", "-c", report});
+        std::vector<std::string> command{"mutter", "--headless", "--wayland"};
+        for (int i = 0; i < displays; ++i) command.insert(command.end(), {"--virtual-monitor", size});
+        command.insert(command.end(), {"--", "sh", "-c", report});
+        display_server_.emplace(command);
         wait_for(ready);
         std::string display, authority;
         std::ifstream(ready) >> process_ >> display >> authority;
