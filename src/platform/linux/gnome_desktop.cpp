@@ -16,9 +16,7 @@ class GnomeScreens : public Screens {
 
     bool permitted() override { return GnomeSession::available(); }
     std::expected<std::vector<Display>, CaptureError> displays() override {
-        auto bus = Bus::session();
-        if (!bus) return fail(DeviceUnavailable{"no desktop"});
-        TRY(const auto found, gnome_displays(*bus));
+        TRY(const auto found, find_displays());
         std::vector<Display> displays;
         displays.reserve(found.size());
         for (const GnomeDisplay& each : found) displays.push_back(each.display);
@@ -30,6 +28,14 @@ class GnomeScreens : public Screens {
     }
 
  private:
+    std::expected<std::vector<GnomeDisplay>, CaptureError> find_displays() {
+        // A busy GNOME can take long to answer, and sessions call this every second.
+        if (const auto session = session_->current()) return session->displays();
+        auto bus = Bus::session();
+        if (!bus) return fail(DeviceUnavailable{"no desktop"});
+        return gnome_displays(*bus);
+    }
+
     const std::shared_ptr<SharedGnomeSession> session_;
 };
 

@@ -154,6 +154,14 @@ TEST_F(GnomeDesktopTest, ReplacedCapturesUseNoResourcesOfTheDesktop) {
     EXPECT_LT(gnome.open_files(), before + kFilesPerRecording * kCaptures / 2);
 }
 
+TEST_F(GnomeDesktopTest, DisplaysAreKnownWhileGnomeIsBusy) {
+    const auto before = desktop.screens->displays();
+    gnome.signal(SIGSTOP);
+    const auto now = desktop.screens->displays();
+    gnome.signal(SIGCONT);
+    EXPECT_TRUE(now && now == before);
+}
+
 TEST_F(GnomeDesktopTest, CaptureEndsWhenTheUserLogsOut) {
     gnome.end();
     std::expected<std::optional<CapturedFrame>, CaptureError> last;

@@ -201,7 +201,10 @@ Outcome<CaptureError> GnomeSession::open() {
                        sd_bus_message_read(signal, "u", &pipewire_nodes_[sd_bus_message_get_path(signal)]);
                    });
     bus_.on_signal(remote_desktop(), "Closed", [this](sd_bus_message*) { closed_ = true; });
-    bus_.on_signal(kDisplayConfig, "MonitorsChanged", [this](sd_bus_message*) { displays_changed_ = true; });
+    bus_.on_signal(kDisplayConfig, "MonitorsChanged", [this](sd_bus_message*) {
+        displays_changed_ = true;
+        displays_.reset();
+    });
     bus_.on_signal({"org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus"},
                    "NameOwnerChanged", [this](sd_bus_message* signal) {
                        const char* service = "";
@@ -215,6 +218,15 @@ Outcome<CaptureError> GnomeSession::open() {
     bus_.post(remote_desktop(), "NotifyPointerMotionRelative", "dd", 0.0, 0.0);
     bus_.post(remote_desktop(), "NotifyKeyboardKeysym", "ub", kNoCharacter, 1);
     return {};
+}
+
+std::expected<std::vector<GnomeDisplay>, CaptureError> GnomeSession::displays() {
+    std::lock_guard lock(bus_lock_);
+    if (!bus_.process_events()) return fail(DeviceUnavailable{"no desktop"});
+    if (!displays_) {
+        TRY(displays_, gnome_displays(bus_));
+    }
+    return *displays_;
 }
 
 std::expected<std::shared_ptr<const GnomeSession::Recording>, CaptureError> GnomeSession::record(

@@ -45,6 +45,10 @@ class GnomeSession {
     GnomeSession(const GnomeSession&) = delete;
     GnomeSession& operator=(const GnomeSession&) = delete;
 
+    /// Returns all displays, starting with the primary one. Only waits for GNOME if they may have changed
+    /// since the last call.
+    std::expected<std::vector<GnomeDisplay>, CaptureError> displays();
+
     struct Recording {
         GnomeDisplay display;
         std::string path;                 ///< of the D-Bus object
@@ -108,6 +112,7 @@ class GnomeSession {
     std::string id_;
     std::vector<std::shared_ptr<const Recording>> recordings_;
     std::map<std::string, std::uint32_t> pipewire_nodes_;  ///< by the path of the recording
+    std::optional<std::vector<GnomeDisplay>> displays_;    ///< std::nullopt if they may have changed
     std::bitset<256> pressed_keys_;
     Lock caps_lock_;
     Lock num_lock_;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <optional>
@@ -35,6 +36,9 @@ class GnomeDesktop {
 
     /// Simulates a logout.
     void end() { display_server_->end(); }
+
+    /// Sends a signal such as SIGSTOP to the display server.
+    void signal(int number) const { ::kill(std::stoi(process_), number); }
 
     void restart_pipewire() {
         session_manager_.reset();
