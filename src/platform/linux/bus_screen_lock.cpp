@@ -1,5 +1,8 @@
 #include "platform/linux/bus_screen_lock.h"
 
+#include <fmt/format.h>
+
+#include "base/files.h"
 #include "platform/linux/bus.h"
 #include "platform/screen_lock.h"
 
@@ -44,6 +47,18 @@ std::optional<bool> locked_by_login_manager() {
     int locked = 0;
     if (!answer || sd_bus_message_read(answer->get(), "v", "b", &locked) <= 0) return std::nullopt;
     return locked != 0;
+}
+
+bool locks_with_login_screen() {
+    auto bus = Bus::session();
+    if (!bus) return false;
+    const BusObject names{"org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus"};
+    const auto answer = bus->call(names, "GetConnectionUnixProcessID", Bus::Start::No, kTimeout, "s",
+                                  "org.freedesktop.ScreenSaver");
+    std::uint32_t locker = 0;
+    if (!answer || sd_bus_message_read(answer->get(), "u", &locker) <= 0) return false;
+    constexpr std::size_t kMaxName = 16;
+    return base::read_text_file(fmt::format("/proc/{}/comm", locker), kMaxName) == "light-locker\n";
 }
 
 std::optional<bool> screen_locked() {

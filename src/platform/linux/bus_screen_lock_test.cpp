@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "platform/testing/message_bus.h"
 
 namespace quillomar::platform {
@@ -24,6 +26,18 @@ TEST(ScreenLock, IsReportedByTheLoginManagerOrTheDesktop) {
     }
     const LoginManager login_manager(true);
     EXPECT_EQ(screen_locked(), true);
+}
+
+TEST(ScreenLock, TellsLightLockerFromOtherLockers) {
+    MessageBus bus;
+    EXPECT_FALSE(locks_with_login_screen());
+    const BusProgram locker({"org.freedesktop.ScreenSaver"},
+                            [](sd_bus_message* call) { return sd_bus_reply_method_return(call, ""); });
+    EXPECT_FALSE(locks_with_login_screen());
+    const auto name_process = [](std::string_view name) { std::ofstream("/proc/self/comm") << name; };
+    name_process("light-locker");
+    EXPECT_TRUE(locks_with_login_screen());
+    name_process("platform_test");
 }
 
 }  // namespace

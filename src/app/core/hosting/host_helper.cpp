@@ -7,6 +7,7 @@
 #include <QDir>
 #include <QRegularExpression>
 #include <QStandardPaths>
+#include <QtConcurrent>
 #include <array>
 #include <csignal>
 
@@ -23,6 +24,7 @@
 #include "base/utf8.h"
 #include "platform/launch_agent.h"
 #include "platform/launchctl.h"
+#include "platform/screen_lock.h"
 
 namespace quillomar::app {
 
@@ -275,13 +277,15 @@ QFuture<HostPermissionProbe> HostHelper::probe_host_permissions() {
     const QStringList arguments{"probe", "--real"};
     const auto outcome = co_await run(arguments);
     if (!outcome || outcome->exit_code != 0) co_return HostPermissionProbe();
+    const bool locks_with_login_screen = co_await QtConcurrent::run(platform::locks_with_login_screen);
     static const QRegularExpression kGranted(QStringLiteral(R"(granted_permissions:\s*\[([^\]]*)\])"));
     const QString granted = kGranted.match(QString::fromStdString(outcome->output)).captured(1);
     co_return HostPermissionProbe{.screen_granted = granted.contains(u"Screen"),
                                   .input_granted = granted.contains(u"InputInject"),
                                   .probed = true,
                                   .wayland = outcome->output.contains("backend: Pipewire"),
-                                  .x11_offered = is_x11_offered()};
+                                  .x11_offered = is_x11_offered(),
+                                  .locks_with_login_screen = locks_with_login_screen};
 }
 
 // Authorization of controllers

@@ -50,6 +50,7 @@ struct HostPermissionProbe {
     bool probed = false;       ///< false if the permissions couldn't be determined
     bool wayland = false;      ///< true if the desktop can be captured although it is a Wayland desktop
     bool x11_offered = false;  ///< true if the user can select an X11 session on the login screen
+    bool locks_with_login_screen = false;  ///< true if controllers can't see the lock screen
     bool operator==(const HostPermissionProbe&) const = default;
 };
 

@@ -25,9 +25,12 @@ TEST(HostTextsTest, ExplainsHowTheDesktopRestrictsRemoteControl) {
         return desktop_note(probe).to_string().toStdString();
     };
     set_language(Language::English);
-    const HostPermissionProbe unknown, x11{.screen_granted = true, .probed = true, .x11_offered = true};
+    const HostPermissionProbe unknown;
+    HostPermissionProbe x11{.screen_granted = true, .probed = true, .x11_offered = true};
     EXPECT_EQ(note(unknown), "");
     EXPECT_EQ(note(x11), "");
+    x11.locks_with_login_screen = true;
+    EXPECT_THAT(note(x11), ::testing::HasSubstr("replace the package light-locker"));
 
     HostPermissionProbe gnome{.screen_granted = true, .probed = true, .wayland = true};
     const std::string locked =
