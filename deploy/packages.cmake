@@ -27,6 +27,9 @@ Shows and controls the desktop of another computer, with its sound, its
 clipboard and its files, and lets others control this one if you want.")
 set(CPACK_DEBIAN_APP_PACKAGE_RECOMMENDS
     "fonts-inter, fonts-jetbrains-mono, fonts-noto-cjk, libavcodec${avcodec}, qt6-translations-l10n, xdg-utils")
+# Debian 13 has renamed this library. Otherwise, an upgrade of Debian 12 removes the package on computers on which no
+# other program needs the library.
+set(CPACK_DEBIAN_APP_PACKAGE_DEPENDS "libpipewire-0.3-0t64 | libpipewire-0.3-0")
 set(CPACK_DEBIAN_APP_PACKAGE_CONTROL_EXTRA ${PROJECT_SOURCE_DIR}/deploy/app/debian/prerm)
 
 set(relay ${PROJECT_SOURCE_DIR}/deploy/relay/debian)
