@@ -78,7 +78,13 @@ void hand_over_copied_text() {
 int run_app(int count, char** arguments, const std::function<void(MainWindow&)>& watch) {
     base::detach_from_log_readers();
     QApplication::setDesktopFileName("quillomar");
+    // KDE and Sway let X11 programs, and so `platform::open_clipboard()`, use the clipboard only while the
+    // window with the focus is one of theirs.
+    constexpr const char* kPlatform = "QT_QPA_PLATFORM";
+    const bool is_platform_chosen = qEnvironmentVariableIsSet(kPlatform);
+    if (!is_platform_chosen) qputenv(kPlatform, "xcb;wayland");
     QApplication application(count, arguments);
+    if (!is_platform_chosen) qunsetenv(kPlatform);  // programs that the app starts can use Wayland
     QApplication::setApplicationName("Quillomar");
     QApplication::setQuitOnLastWindowClosed(false);
     previous_message_handler = qInstallMessageHandler(log_qt_message);
