@@ -61,10 +61,14 @@ Outcome<NoticeError> post_notice(const std::string& title, const std::string& bo
     if (!centre) return fail(explained(centre.error()));
 
     const LastNotification last(sd_bus_message_get_sender(centre->get()));
+    // If the notification was replaced instead, KDE wouldn't show the new text once the old one has faded.
+    if (last.id() != 0)
+        (void)bus->call(kCentre, "CloseNotification", Bus::Start::No, kTimeout, "u", last.id());
+    constexpr std::uint32_t kReplacesNone = 0;
     constexpr int kNoActions = 0, kNoHints = 0, kDefaultTimeout = -1;
     const auto answer =
-        bus->call(kCentre, "Notify", Bus::Start::No, kTimeout, "susssasa{sv}i", "Quillomar", last.id(), "",
-                  title.c_str(), body.c_str(), kNoActions, kNoHints, kDefaultTimeout);
+        bus->call(kCentre, "Notify", Bus::Start::No, kTimeout, "susssasa{sv}i", "Quillomar", kReplacesNone,
+                  "", title.c_str(), body.c_str(), kNoActions, kNoHints, kDefaultTimeout);
     if (!answer) return fail(explained(answer.error()));
     std::uint32_t id = 0;
     if (sd_bus_message_read(answer->get(), "u", &id) > 0) last.store(id);
