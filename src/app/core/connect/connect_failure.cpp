@@ -65,6 +65,10 @@ constexpr Text kHostDismissed{
     u"The person at the remote computer has ended the session. That computer refuses this device for 10 minutes.",
     u"远程电脑的使用者结束了会话。该电脑会在 10 分钟内拒绝本机连接。",
     u"遠端電腦的使用者結束了工作階段。該電腦會在 10 分鐘內拒絕本機連線。"};
+constexpr Text kWrongClock{
+    u"This computer's clock is wrong, so the connection was not made. Set the date and time, then connect again.",
+    u"本机的时钟不正确，因此没有连接。请设置日期和时间，然后重新连接。",
+    u"本機的時鐘不正確，因此沒有連線。請設定日期和時間，然後重新連線。"};
 
 /// The client library's codes for a key that can never sign again.
 constexpr auto kLostKeys = std::to_array<std::string_view>(
@@ -125,6 +129,7 @@ Kind kind_of(const bridge::ConnectErrorInfo& error, const std::optional<std::str
     if (error.kind == ErrorKind::Rendezvous) {
         if (message.starts_with("host busy:")) return Kind::HostBusy;
         if (message.starts_with("host refused:")) return Kind::HostDismissed;
+        if (message.ends_with("ZQ-RV1 signature timestamp")) return Kind::WrongClock;  // "stale" or "future"
         if (message.contains("unexpected reply prefix"))
             return Kind::HostUnreachable;  // no relay knows the host
     }
@@ -174,6 +179,7 @@ LocalizedText connect_failure_text(const ConnectFailure& failure) {
         case Kind::HostBelowVersionFloor: return host_version_too_old_text({});
         case Kind::HostBusy: return kHostBusy;
         case Kind::HostDismissed: return kHostDismissed;
+        case Kind::WrongClock: return kWrongClock;
         case Kind::Other: break;
     }
     return {kOther, {QString::fromStdString(failure.code)}};

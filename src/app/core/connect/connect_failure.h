@@ -22,6 +22,7 @@ enum class ConnectFailureKind {
     HostUnreachable,
     Network,
     PopUnavailable,
+    WrongClock,
     HostUpgradeRequired,
     HostBelowVersionFloor,
     Other,

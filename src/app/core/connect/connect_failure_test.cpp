@@ -32,6 +32,8 @@ TEST(ConnectFailure, ClassifiesErrorsOfTheLibrary) {
         {{Rendezvous, "rendezvous", "host busy: another controller holds this host"}, Kind::HostBusy},
         {{Rendezvous, "rendezvous", "host refused: its user has ended the session"}, Kind::HostDismissed},
         {{Rendezvous, "rendezvous", "unexpected reply prefix"}, Kind::HostUnreachable},
+        {{Rendezvous, "rendezvous", "stale ZQ-RV1 signature timestamp"}, Kind::WrongClock},
+        {{Rendezvous, "rendezvous", "future ZQ-RV1 signature timestamp"}, Kind::WrongClock},
         {{Rendezvous, "rendezvous", "waiting for ZQ-RV1 relay reply"}, Kind::HostUnreachable},
         {{PopSelector, "pop_selector", "every probe: Timeout"}, Kind::HostUnreachable},
         {{PopSelector, "pop_selector", "no relays"}, Kind::PopUnavailable},
