@@ -30,6 +30,10 @@ void RequiredUpdate::offer(Prompt prompt) {
     Q_EMIT changed();
 }
 
+void RequiredUpdate::offer_again() {
+    if (upgrade_required_) offered_.clear();
+}
+
 void RequiredUpdate::close() {
     if (!prompt_) return;
     prompt_.reset();

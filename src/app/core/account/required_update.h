@@ -37,6 +37,8 @@ class RequiredUpdate : public QObject {
     QFuture<void> prompt_required_update(bridge::AccountSession session);
     /// Opens the dialog, unless one is open or this version has already been offered.
     void offer(Prompt prompt);
+    /// Allows the dialog of a required update to be shown once more. Call if the user repeats the request.
+    void offer_again();
     /// Call when the user has dismissed the dialog.
     void close();
     /// Call when the service has accepted a request.

@@ -59,6 +59,7 @@ QFuture<void> DeviceList::load_device_list() {
     if (!account_.session()) return QtFuture::makeReadyFuture();
     loading_ = true;
     error_ = registration_notice_ = {};
+    account_.required_update.offer_again();
     Q_EMIT changed();
     return refresh_in_background();
 }

@@ -81,7 +81,7 @@ DevicesPage::DevicesPage(App& app)
       chips_(make_chips()),
       loading_(make_widget(column({centred(new Spinner("home-devices-loading"))}, {32, 32, 32, 32}))),
       empty_title_(new Label("home-empty", {}, kTitle)),
-      empty_text_(new Label("", {}, kBody, &AppPalette::label_secondary)),
+      empty_text_(new Label("home-empty-text", {}, kBody, &AppPalette::label_secondary)),
       empty_button_(
           new MacButton("home-empty-button", {}, MacButtonVariant::Secondary, MacButtonSize::Small)),
       empty_(
@@ -158,7 +158,7 @@ void DevicesPage::show_devices() {
     const bool favourites = found.filter.group == HomeDeviceTab::Favourites;
     const EmptyState& state = failed ? kLoadFailed : favourites ? kNoFavourites : kNoDevices;
     empty_title_->set_text(state.title);
-    empty_text_->set_text(state.text);
+    empty_text_->set_text(failed ? list.error() : state.text);
     empty_button_->set_text(state.button);
 }
 

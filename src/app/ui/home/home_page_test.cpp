@@ -205,6 +205,20 @@ TEST_F(HomePageTest, ReloadsOnRequest) {
     EXPECT_FALSE(test->shows("home-notice"));
 }
 
+TEST_F(HomePageTest, OffersARequiredUpdateAgain) {
+    open();
+    test->library.answer_always<call::account_check_for_update>({});
+    const RequiredUpdate& update = test->app.account.required_update;
+    for (const char* const button : {"home-refresh", "home-empty-button"}) {
+        test->click(button);
+        load({.error = {{{}, "client_version_unsupported", ""}}});
+        EXPECT_TRUE(text("home-empty-text").contains("no longer supported")) << "it isn't the network";
+        EXPECT_TRUE(wait_until([&] { return update.prompt(); })) << button;
+        test->app.account.required_update.close();
+        test->process_pending_events();
+    }
+}
+
 TEST_F(HomePageTest, ReloadsSoonAfterAFailure) {
     open();
     test->press(Qt::Key_F5);
