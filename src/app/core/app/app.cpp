@@ -59,7 +59,9 @@ QFuture<ControlPermission> App::read_permission() {
     const DeviceGrantState grant = trust_center.panel_grant_state();
     if (grant == DeviceGrantState::Active) co_return ControlPermission::Active;
     const bool is_known = state.loaded || (state.key_known && !state.controller_key);
-    if (is_known && grant == DeviceGrantState::None) co_return ControlPermission::NeverRequested;
+    using enum DeviceGrantState;
+    const bool is_missing = grant == None || grant == Rejected || grant == Revoked || grant == Expired;
+    if (is_known && is_missing) co_return ControlPermission::Missing;
     co_return ControlPermission::Other;
 }
 

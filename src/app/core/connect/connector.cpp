@@ -48,7 +48,7 @@ constexpr Text kPermissionNotReceived{
     u"%1 still hasn't received this device's permission. Check that it is connected to the internet, then connect again.",
     u"%1 仍未收到本机的授权。请确认它已连接到互联网，然后重新连接。",
     u"%1 仍未收到本機的授權。請確認它已連線到網際網路，然後重新連線。"};
-constexpr Text kPermissionNeverRequested{
+constexpr Text kPermissionMissing{
     u"This device has no permission to connect to %1. Request permission in the Trust Center, then connect again.",
     u"本机没有连接 %1 的权限。请在「信任中心」申请授权，然后重新连接。",
     u"本機沒有連線到 %1 的權限。請在「信任中心」申請授權，然後重新連線。"};
@@ -271,8 +271,8 @@ QFuture<DialResult> Connector::wait_for_permission(ConnectRequest request, Reque
                                                    Refusal refusal) {
     const auto permission = co_await read_permission();
     if (!is_current(request_context)) co_return fail(Refusal());
-    if (permission == ControlPermission::NeverRequested)
-        refusal.text = LocalizedText(kPermissionNeverRequested, {request.label});
+    if (permission == ControlPermission::Missing)
+        refusal.text = LocalizedText(kPermissionMissing, {request.label});
     DialResult dial_result = fail(refusal);
     if (permission != ControlPermission::Active) co_return dial_result;
 
@@ -393,6 +393,11 @@ QFuture<bool> Connector::reconnect_session_tab(std::int64_t id) {
         } else {
             ++attempt;
         }
+    }
+    if (!dial_result && dial_result.error().rejected_by_host) {
+        const auto permission = co_await read_permission();
+        if (permission == ControlPermission::Missing)
+            dial_result.error().text = LocalizedText(kPermissionMissing, {request.label});
     }
     unmark();
     if (!dial_result) {

@@ -20,9 +20,9 @@ struct EndedSession;
 
 /// This device's permission to control the account's computers.
 enum class ControlPermission {
-    NeverRequested,
+    Missing,  ///< never requested, rejected, revoked or expired
     Active,
-    Other  ///< requested, rejected, ended or not known
+    Other  ///< requested or not known
 };
 
 /// Connects to the computer that the user has typed or clicked, and opens its session in a tab. Shows a

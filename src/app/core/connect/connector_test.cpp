@@ -300,7 +300,7 @@ TEST_F(ConnectorTest, OffersTheTrustCenterIfNotAuthorized) {
 }
 
 TEST_F(ConnectorTest, RetriesUntilTheHostReceivesANewPermission) {
-    ControlPermission permission = ControlPermission::NeverRequested;
+    ControlPermission permission = ControlPermission::Missing;
     connector.read_permission = [&] { return QtFuture::makeReadyFuture(permission); };
     refuse("host_authorization_denied");
     EXPECT_EQ(connect(kOffice), Stop);
@@ -413,6 +413,19 @@ TEST_F(ConnectorTest, ReconnectsWithinTheSameTab) {
     connect(kOffice);
     accept(10);
     EXPECT_TRUE(result(connector.reconnect_session_tab(5))) << "a manual connection resets the limit";
+}
+
+TEST_F(ConnectorTest, SaysThatThePermissionHasEnded) {
+    library.answer_always<call::session_disconnect>({});
+    accept(5);
+    connect(kOffice);
+    connector.read_permission = [] { return QtFuture::makeReadyFuture(ControlPermission::Missing); };
+    connector.permission_timeout = 5ms;
+    library.answer_always<call::connect_v2>(
+        {.error = {{bridge::ConnectErrorKind::Session, "host_authorization_denied", ""}}});
+    EXPECT_TRUE(result(connector.reconnect_session_tab(5)));
+    ASSERT_EQ(sessions.ended().size(), 1);
+    EXPECT_TRUE(sessions.ended()[0].reason.to_string().contains("Request permission in the Trust Center"));
 }
 
 TEST_F(ConnectorTest, ShowsTheHomePageWhenTheHostEndsTheSession) {
