@@ -117,6 +117,7 @@ TEST_F(LoginDialogTest, OpensTheBrowserToSetUpAPasskey) {
     EXPECT_TRUE(wait_until([&] { return !browser.opened().empty(); }));
     EXPECT_TRUE(browser.opened().at(0).ends_with("/login"));
     EXPECT_TRUE(wait_until([&] { return !test.find<Label>("login-error")->text().isEmpty(); }));
+    EXPECT_TRUE(test.shows("login-passkey-browser-button")) << "the user comes back with a passkey";
     test.save_screenshots("sign-in-passkey-setup");
 }
 
