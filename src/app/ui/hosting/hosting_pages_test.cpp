@@ -215,7 +215,10 @@ TEST_F(HostingPagesTest, AskForTheCodeWhenTheUserReturnsToThePage) {
 TEST_F(HostingPagesTest, SayThatTheComputerBelongsToAnotherAccount) {
     set_up_host();
     display_id = "";
-    test.library.answer_always<call::account_register_host>({.error = {{{}, "ownership_conflict", ""}}});
+    const bridge::AccountErrorInfo conflict{bridge::AccountErrorKind::OwnershipConflict, "ownership_conflict",
+                                            ""};
+    test.library.answer_always<call::account_register_host>({.error = conflict});
+    test.library.answer_always<call::account_register_device>({.error = conflict});
     sign_in();
     test.app.navigator.show(Page::Home);
     EXPECT_TRUE(wait_until([&] { return text("home-no-access-id").contains("belongs to another account"); }));
