@@ -56,7 +56,7 @@ std::vector<bridge::DeviceListItem> devices_of_name(const std::vector<bridge::De
                                                     const QString& name) {
     std::vector<bridge::DeviceListItem> reachable, others;
     for (const bridge::DeviceListItem& device : devices) {
-        if (QString::fromStdString(device.hostname) != name) continue;
+        if (QString::fromStdString(device.hostname).compare(name, Qt::CaseInsensitive) != 0) continue;
         (target_of_device_item(device).isEmpty() ? others : reachable).push_back(device);
     }
     return reachable.empty() ? others : reachable;

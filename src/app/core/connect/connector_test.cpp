@@ -227,7 +227,7 @@ TEST_F(ConnectorTest, ConnectsToANameIfTheAccountPermitsIt) {
     device.host_id = kOffice.toStdString();
     connector.known.devices = {device};
     accept(5);
-    EXPECT_EQ(connect("office"), Connected) << "the name belongs to exactly one device with an id";
+    EXPECT_EQ(connect("Office"), Connected) << "the name belongs to exactly one device with an id";
     EXPECT_EQ(sessions.tabs()[0].target, kOffice);
     // The account may still list an entry from before the computer became a host.
     connector.known.devices.emplace_back().hostname = "office";
