@@ -1,6 +1,7 @@
 #include "app/ui/controls/dialog.h"
 
 #include <QKeyEvent>
+#include <QLineEdit>
 
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
@@ -38,9 +39,10 @@ class DialogLayer : public Overlay {
         if (dialog_.content) add(*all, {12, stretched(new ScrollArea(dialog_.content))});
         add(*all, {20, buttons_});
         open(all);
-        // Screen readers read out the title, then the texts below it.
+        // Screen readers read out the title, then the visible texts below it.
         QStringList texts;
-        for (const QLabel* const label : panel()->findChildren<QLabel*>()) texts += label->text();
+        for (const QLabel* const label : panel()->findChildren<QLabel*>())
+            if (label->isVisibleTo(panel())) texts += label->text();
         setAccessibleDescription(texts.mid(1).join(u' '));
     }
 
@@ -61,6 +63,7 @@ class DialogLayer : public Overlay {
 
     void keyPressEvent(QKeyEvent* event) override {
         const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+        if (enter && focus_next_empty_field()) return;
         if (enter && dialog_.enter_activates_primary && !event->isAutoRepeat()) return run_primary();
         const auto& secondary = dialog_.secondary;
         const bool escapes = secondary && (dialog_.dismissible || !secondary->run);
@@ -78,6 +81,15 @@ class DialogLayer : public Overlay {
     }
 
  private:
+    /// Returns false if the field after the focused one is already filled in, or if there is none.
+    bool focus_next_empty_field() {
+        const auto fields = panel()->findChildren<QLineEdit*>();
+        const auto focused = std::ranges::find_if(fields, &QWidget::hasFocus);
+        if (focused == fields.end() || focused + 1 == fields.end() || !focused[1]->text().isEmpty())
+            return false;
+        focused[1]->setFocus();
+        return true;
+    }
     void run_primary() {
         if (!panel()->findChild<MacButton*>("dialog-primary")->isEnabled()) return;
         run(dialog_.primary, true);

@@ -24,6 +24,8 @@ TEST(UpdateDialogTest, OpensTheDownloadOrShowsItsAddress) {
     update.offer({.result = kNewer, .required = false});
     EXPECT_EQ(test.find<Label>("update-message")->text(), "You are on 4.1.36; the latest version is 4.2.0.");
     EXPECT_FALSE(test.shows("update-address"));
+    EXPECT_EQ(test.find("dialog")->accessibleDescription(), test.find<Label>("update-message")->text())
+        << "screen readers don't read out hidden texts";
     test.save_screenshots("update-available");
 
     test.click("dialog-primary");

@@ -282,6 +282,8 @@ TEST_F(HostingPagesTest, ShowAuthorizationAndTheDaemonsStatus) {
     test.click("dialog-primary");
     test.save_screenshots("host-password");
     test.type("host-password", "eight888");
+    test.press(Qt::Key_Return);
+    EXPECT_TRUE(test.find("host-password-again")->hasFocus()) << "it is still empty";
     test.type("host-password-again", "eight889");
     test.press(Qt::Key_Return);
     EXPECT_TRUE(test.shows("host-password")) << "the two passwords differ";
