@@ -7,7 +7,9 @@
 #include <QUrlQuery>
 #include <cstring>
 #include <fstream>
+#include <set>
 #include <sstream>
+#include <vector>
 
 #include "app/core/common/localized_text.h"
 #include "base/strings.h"
@@ -18,6 +20,9 @@ namespace {
 const base::IpAddress kThisMachine = base::IpAddress::v4(127, 0, 0, 1);
 constexpr std::size_t kMaxHeadSize = 16 * 1024;
 constexpr std::chrono::milliseconds kPause{100};
+/// Connections that are accepted before a pause. If there were few, another user could fill the queue, and
+/// the browser would have to wait for minutes.
+constexpr std::size_t kMaxAtOnce = 512;
 
 constexpr Text kSignedIn{u"You are signed in and can close this page.", u"登录成功，可关闭此页",
                          u"登入成功，可關閉此頁"};
@@ -50,30 +55,28 @@ std::string listed(const base::SocketAddress& address) {
     return fmt::format("{:08X}:{:04X}", ip, address.port);
 }
 
-/// Returns the user who owns the first end of a connection, or std::nullopt if the connection isn't in
-/// `list`.
-std::optional<uid_t> owner(const char* list, const std::string& ends) {
-    std::ifstream connections(list);
-    for (std::string line; std::getline(connections, line);) {
-        const std::size_t found = line.find(' ' + ends + ' ');
-        if (found == std::string::npos) continue;
-        std::istringstream fields(line.substr(found + ends.size() + 2));
-        std::string state, queues, timer, retransmissions;
-        uid_t user = 0;
-        if (fields >> state >> queues >> timer >> retransmissions >> user) return user;
-    }
-    return std::nullopt;
-}
-
-/// Accepts only browsers of this user. Other users of this computer can read the browser's command line,
-/// which contains the state, and could sign the app in to their own account.
-bool is_of_this_user(const base::SocketAddress& browser, const base::SocketAddress& callback) {
-    // Prefix of IPv4 addresses on an IPv6 socket.
-    constexpr std::string_view kMapped = "0000000000000000FFFF0000";
-    const std::string from = listed(browser), to = listed(callback);
-    const auto user = owner("/proc/net/tcp", from + ' ' + to);
-    const auto mapped = fmt::format("{0}{1} {0}{2}", kMapped, from, to);
-    return (user ? user : owner("/proc/net/tcp6", mapped)) == ::getuid();
+/// Returns the other ends of all connections that programs of this user have opened to the callback. Other
+/// users of this computer can read the browser's command line, which contains the state, and could sign the
+/// app in to their own account.
+std::set<std::string> connections_of_this_user(const base::SocketAddress& callback) {
+    const std::string to = listed(callback);
+    std::set<std::string> own;
+    const auto read = [&](const char* list, const std::string& remote_end) {
+        std::ifstream connections(list);
+        for (std::string line; std::getline(connections, line);) {
+            const std::size_t found = line.find(remote_end);
+            if (found == std::string::npos || found < to.size())
+                continue;  // the callback's own end comes first
+            std::istringstream fields(line.substr(found + remote_end.size()));
+            std::string state, queues, timer, retransmissions;
+            uid_t user = 0;
+            if (fields >> state >> queues >> timer >> retransmissions >> user && user == ::getuid())
+                own.insert(line.substr(found - to.size(), to.size()));
+        }
+    };
+    read("/proc/net/tcp", ' ' + to + ' ');
+    read("/proc/net/tcp6", " 0000000000000000FFFF0000" + to + ' ');  // IPv4 addresses on an IPv6 socket
+    return own;
 }
 
 }  // namespace
@@ -142,14 +145,25 @@ BrowserCallback::BrowserCallback(std::string state, base::TcpListener listener, 
 std::string BrowserCallback::address() const { return fmt::format("http://127.0.0.1:{}/cb", port_); }
 
 void BrowserCallback::accept() {
-    auto arrived = listener_.accept(base::monotonic_now());
-    if (arrived && is_of_this_user(arrived->peer, {kThisMachine, port_})) {
-        new BrowserConnection(*this, std::move(arrived->stream));
-    } else if (arrived || !arrived.error().is_timeout()) {
-        // Another user could keep the window busy with connections, or there may be no file descriptors left.
-        arrivals_.setEnabled(false);
-        pause_.start(kPause);
+    std::vector<base::TcpListener::Accepted> arrivals;
+    bool must_pause = false;
+    while (arrivals.size() < kMaxAtOnce && !must_pause) {
+        auto arrived = listener_.accept(base::monotonic_now());
+        if (!arrived && arrived.error().is_timeout()) break;
+        must_pause = !arrived;  // there may be no file descriptors left
+        if (arrived) arrivals.push_back(*std::move(arrived));
     }
+    const auto own = connections_of_this_user({kThisMachine, port_});
+    for (auto& [stream, peer] : arrivals) {
+        if (own.contains(listed(peer))) {
+            new BrowserConnection(*this, std::move(stream));
+        } else {
+            must_pause = true;  // another user could keep the window busy with connections
+        }
+    }
+    if (!must_pause) return;
+    arrivals_.setEnabled(false);
+    pause_.start(kPause);
 }
 
 std::string BrowserCallback::answer(std::string_view head) {

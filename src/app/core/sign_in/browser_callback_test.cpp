@@ -68,21 +68,21 @@ TEST_F(BrowserCallbackTest, AcceptsIpv4MappedIpv6Addresses) {
 }
 
 /// Other users can see the state on the browser's command line.
-TEST_F(BrowserCallbackTest, ClosesConnectionsOfOtherUsers) {
+TEST_F(BrowserCallbackTest, ConnectionsOfOtherUsersAreClosedAndDontDelayTheBrowser) {
     if (::geteuid() != 0) GTEST_SKIP() << "only root can act as another user";
     constexpr uid_t kNobody = 65534;
     ::setfsuid(kNobody);  // sets the owner of sockets that this thread creates
     std::vector<base::TcpStream> streams;
-    streams.reserve(5);
-    for (int i = 0; i < 5; ++i)
+    streams.reserve(500);
+    for (int i = 0; i < 500; ++i)
         streams.push_back(base::TcpStream::connect({base::IpAddress::v4(127, 0, 0, 1), port}).value());
     ::setfsuid(::geteuid());
     const auto start = base::monotonic_now();
+    EXPECT_TRUE(ask("GET /cb?state=right&code=1 HTTP/1.1").starts_with("HTTP/1.1 200 OK\r\n"));
+    EXPECT_LT(base::monotonic_now() - start, 5s);
     std::array<std::uint8_t, 1> buffer;
     for (const base::TcpStream& stream : streams)
         EXPECT_TRUE(wait_until([&] { return stream.try_read(buffer) == 0; }));
-    EXPECT_GE(base::monotonic_now() - start, 350ms) << "otherwise, many connections could block the window";
-    EXPECT_TRUE(ask("GET /cb?state=right&code=1 HTTP/1.1").starts_with("HTTP/1.1 200 OK\r\n"));
 }
 
 }  // namespace
