@@ -283,13 +283,15 @@ RelayTable::Candidate* RelayTable::stage(Entry& entry, const protocol::Candidate
         ++known->moves;
         return &*known;
     }
-    if (candidates.size() >= kMaxCandidates && !make_room(candidates, verified)) return nullptr;
+    if (candidates.size() >= kMaxCandidates && !make_room(candidates, verified, now)) return nullptr;
     return &candidates.emplace_back(Candidate{nonce, source, verified, now, 0, {now}, {now}});
 }
 
 /// Removes a candidate, so that forged ClientHellos can't lock out a controller. A controller with a proven
-/// address replaces one without. All others replace a candidate of an address that has several.
-bool RelayTable::make_room(std::vector<Candidate>& candidates, bool verified) {
+/// address replaces one without. All others replace a candidate of an address that has several. If there is
+/// none, a controller with a proven address replaces the oldest candidate that the host had enough time to
+/// answer.
+bool RelayTable::make_room(std::vector<Candidate>& candidates, bool verified, Instant now) {
     const auto crowd = [&](const Candidate& of) {
         return std::count_if(candidates.begin(), candidates.end(), [&](const Candidate& candidate) {
             return candidate.address.ip == of.address.ip;
@@ -304,6 +306,8 @@ bool RelayTable::make_room(std::vector<Candidate>& candidates, bool verified) {
         const auto rank = [&](const Candidate& of) { return std::tuple(!of.verified, crowd(of)); };
         if (evicted == candidates.end() || rank(*at) > rank(*evicted)) evicted = at;
     }
+    if (evicted == candidates.end() && verified && now - candidates.front().staged >= kHandshakeTime)
+        evicted = candidates.begin();
     if (evicted == candidates.end()) return false;
     candidates.erase(evicted);
     return true;

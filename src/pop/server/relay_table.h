@@ -161,7 +161,7 @@ class RelayTable {
     /// Returns the candidate that this ClientHello belongs to, or nullptr if there are too many.
     static Candidate* stage(Entry& entry, const protocol::CandidateNonce& nonce,
                             const base::SocketAddress& source, bool verified, Instant now);
-    static bool make_room(std::vector<Candidate>& candidates, bool verified);
+    static bool make_room(std::vector<Candidate>& candidates, bool verified, Instant now);
     void confirm(std::uint64_t connection_id, Entry& entry, const base::SocketAddress& client, Instant now);
     void end_session(std::uint64_t connection_id, Entry& entry, RelayEventKind kind);
     void check_at(std::uint64_t connection_id, Entry& entry, Instant when);

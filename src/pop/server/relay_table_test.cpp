@@ -342,6 +342,17 @@ TEST_F(RelayTableTest, OneAddressCantTakeAllSlots) {
     EXPECT_EQ(destination_of(send(kHost, PayloadType::HsHostHello, host_hello(1))), kClient.text());
 }
 
+TEST_F(RelayTableTest, CandidatesThatTheHostDoesntAnswerDontBlockOthers) {
+    table_.enter_host(kCid, kHost, now_);
+    for (std::uint8_t i = 10; i < 18; ++i)
+        send({base::IpAddress::v4(10, 0, 0, i), 1}, PayloadType::HsClientHello, hello(i), true);
+    const auto knock = [&] { return send(kClient, PayloadType::HsClientHello, hello(1), true); };
+    EXPECT_EQ(knock().outcome, RelayOutcome::ThirdEndpoint) << "the host may still answer the others";
+    now_ += 2s;
+    EXPECT_EQ(destination_of(knock()), kHost.text());
+    EXPECT_EQ(destination_of(send(kHost, PayloadType::HsHostHello, host_hello(1))), kClient.text());
+}
+
 TEST_F(RelayTableTest, CandidateCanChangeItsPortFourTimes) {
     table_.enter_host(kCid, kHost, now_);
     for (std::uint16_t port = 1; port <= 5; ++port) {
