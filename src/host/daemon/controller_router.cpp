@@ -29,12 +29,14 @@ constexpr std::string_view kReplayed = "replayed ClientHello (nonce already used
 
 ControllerRouter::ControllerRouter(std::string host_id, std::uint64_t connection_id,
                                    std::shared_ptr<HostAdmission> admission,
-                                   std::shared_ptr<ClientHelloGate> gate, TrustLookup trust)
+                                   std::shared_ptr<ClientHelloGate> gate, TrustLookup trust,
+                                   std::vector<base::SocketAddress> relays)
     : host_id_(std::move(host_id)),
       connection_id_(connection_id),
       admission_(std::move(admission)),
       gate_(std::move(gate)),
-      trust_(std::move(trust)) {}
+      trust_(std::move(trust)),
+      relays_(std::move(relays)) {}
 
 IntakeOutcome ControllerRouter::route_frame(const protocol::Frame& frame, const base::SocketAddress& source,
                                             Instant now) {
@@ -215,7 +217,9 @@ void ControllerRouter::register_session(const base::SocketAddress& source, const
 void ControllerRouter::forget_session(const base::SocketAddress& worker, Instant now) {
     const auto session = sessions_.find(worker);
     if (session == sessions_.end()) return;
-    if (session->second.identity.kind == Kind::Unknown) {
+    // All controllers that come through a relay share its address.
+    const bool is_relay = std::ranges::find(relays_, worker) != relays_.end();
+    if (session->second.identity.kind == Kind::Unknown && !is_relay) {
         std::erase_if(failures_,
                       [&](const auto& failure) { return now - failure.second >= kFailureLifetime; });
         failures_.insert_or_assign(worker.ip.subscriber(), now);

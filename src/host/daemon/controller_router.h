@@ -9,6 +9,7 @@
 #include <string_view>
 #include <unordered_map>
 #include <variant>
+#include <vector>
 
 #include "base/clock.h"
 #include "base/socket_address.h"
@@ -61,9 +62,10 @@ using IntakeOutcome = std::variant<intake::Route, intake::Drop, intake::Retry, i
 /// Use only in the daemon's receive loop.
 class ControllerRouter {
  public:
+    /// `relays` are the addresses from which relays forward the frames of controllers.
     ControllerRouter(std::string host_id, std::uint64_t connection_id,
                      std::shared_ptr<HostAdmission> admission, std::shared_ptr<ClientHelloGate> gate,
-                     TrustLookup trust);
+                     TrustLookup trust, std::vector<base::SocketAddress> relays = {});
 
     IntakeOutcome route_frame(const protocol::Frame& frame, const base::SocketAddress& source, Instant now);
 
@@ -114,6 +116,7 @@ class ControllerRouter {
     const std::shared_ptr<HostAdmission> admission_;
     const std::shared_ptr<ClientHelloGate> gate_;
     const TrustLookup trust_;
+    const std::vector<base::SocketAddress> relays_;
 
     std::unordered_map<base::SocketAddress, RoutedSession> sessions_;
     std::unordered_map<base::SocketAddress, ReconnectAlias> aliases_;

@@ -17,6 +17,8 @@ base::SocketAddress address(int host, std::uint16_t port = 5000) {
     return {base::IpAddress::v4(192, 0, 2, static_cast<std::uint8_t>(host)), port};
 }
 
+const base::SocketAddress kRelay = address(200);
+
 /// Returns the outcome's name and reason.
 std::string text(const IntakeOutcome& outcome) {
     struct Text {
@@ -46,13 +48,15 @@ class ControllerRouterTest : public ::testing::Test {
     std::uint8_t last_nonce = 0;
 
     std::unique_ptr<ControllerRouter> with(std::shared_ptr<HostAdmission> host) {
-        return std::make_unique<ControllerRouter>("a-host", kConnection, std::move(host), gate, [this] {
+        const auto trust = [this] {
             return HostTrust{.controllers = {{owner.key, std::nullopt},
                                              {friend_.key, std::vector<std::string>{"a-host"}},
                                              {unknown_peer.key, std::vector<std::string>{"b-host"}}},
                              .auth = {},
                              .enrollment_refusal = std::nullopt};
-        });
+        };
+        return std::make_unique<ControllerRouter>("a-host", kConnection, std::move(host), gate, trust,
+                                                  std::vector{kRelay});
     }
 
     /// Creates a hello with a valid cookie for `source`.
@@ -244,6 +248,16 @@ TEST_F(ControllerRouterTest, UnknownControllersCantKeepOthersOut) {
     for (int i = 2; i <= 3; ++i) router->forget_session(address(i), now);
     EXPECT_EQ(knock(unknown_peer, address(1)), kFull) << "a place remains free for others";
     EXPECT_EQ(knock(unknown_peer, address(9)), "spawn");
+}
+
+TEST_F(ControllerRouterTest, AFailureDoesntAffectOtherControllersOfTheSameRelay) {
+    for (const auto& source : {kRelay, address(1)}) {
+        ASSERT_EQ(knock(unknown_peer, source), "spawn");
+        router->forget_session(source, now);
+    }
+    for (int i = 2; i <= 5; ++i) ASSERT_EQ(knock(unknown_peer, address(i)), "spawn");
+    EXPECT_EQ(knock(unknown_peer, address(1)), kFull);
+    EXPECT_EQ(knock(unknown_peer, kRelay), "spawn");
 }
 
 TEST_F(ControllerRouterTest, UnknownControllersCantRenewTheirPlacesWhileOthersNeedThem) {

@@ -164,7 +164,8 @@ std::expected<ReceiveLoop, std::string> start(std::string_view bind_address, Bac
     auto services =
         std::make_unique<HostServices>(std::move(requests), session.admission, listener.local_addr(),
                                        std::move(relays), std::move(account_threads));
-    ControllerRouter router(host->device_id, *connection_id, session.admission, session.gate, session.trust);
+    ControllerRouter router(host->device_id, *connection_id, session.admission, session.gate, session.trust,
+                            session.relays);
     return ReceiveLoop(std::move(listener), std::move(router), std::move(session), std::move(services));
 }
 
