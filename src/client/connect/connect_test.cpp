@@ -61,7 +61,7 @@ class UdpHost {
     int lost_datagram = -1;  ///< counted in both directions
     Duration password_takes{};
     Duration round_trip{};
-    bool attacked = false;  ///< an attacker denies each message before the host answers
+    std::optional<Frame> forged_answer;  ///< an attacker sends it after each message, before the host answers
     std::atomic<int> passwords = 0;
 
  private:
@@ -72,7 +72,7 @@ class UdpHost {
         const auto received = socket_.receive_from(buffer, base::monotonic_now() + 10ms);
         const Instant now = base::monotonic_now();
         if (received && !loses()) {
-            if (attacked) socket_.send_to(denial().encode().value(), received->source).value();
+            if (forged_answer) socket_.send_to(forged_answer->encode().value(), received->source).value();
             const ByteView datagram = ByteView(buffer).first(received->size);
             in_flight_.push_back({now + round_trip, Frame::decode(datagram).value(), received->source});
         }
@@ -97,10 +97,6 @@ class UdpHost {
             if (loses()) continue;
             EXPECT_TRUE(socket_.send_to(host.arrived.front().encode().value(), source));
         }
-    }
-
-    Frame denial() const {
-        return transport::handshake_frame(host.connection_id, PayloadType::HsCandidateFailed, 4, {});
     }
 
     struct InFlight {
@@ -285,12 +281,16 @@ TEST(Connect, AcceptsADenialOnlyIfNoOtherAnswerFollows) {
     }
 }
 
-TEST(Connect, IgnoresAForgedDenialLongBeforeTheAnswer) {
-    UdpHost host;
-    host.round_trip = 1s;
-    host.attacked = true;
-    host.start();
-    EXPECT_EQ(failure(host.params()), "");
+TEST(Connect, IgnoresForgedDenialsAndRefusalsLongBeforeTheAnswer) {
+    for (const PayloadType type : {PayloadType::HsCandidateFailed, PayloadType::ControlClose}) {
+        UdpHost host;
+        host.round_trip = 1s;
+        host.forged_answer = type == PayloadType::ControlClose
+                                 ? busy_notice()
+                                 : transport::handshake_frame(host.host.connection_id, type, 4, {});
+        host.start();
+        EXPECT_EQ(failure(host.params(10s)), "") << base::debug(type);
+    }
 }
 
 TEST(Connect, RejectsInvalidParameters) {

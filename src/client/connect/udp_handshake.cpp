@@ -101,15 +101,13 @@ class Attempt : public transport::UdpFrameTransport {
             if (!is_due || is_first_hello() || frame->connection_id != last_.connection_id)
                 return transport::Stray{};
             denial_ = *frame;
-            const Instant answer_is_due =
-                std::max(base::monotonic_now() + limits_.host_response_time, sent_at_ + answer_time_);
-            give_up_at_ = std::min(give_up_at_, answer_is_due);
+            give_up_at_ = std::min(give_up_at_, answer_due());
             return transport::Stray{};
         }
         if (auto refusal = refusal_in(*frame); refusal && answered_ && !password_sent()) {
             // Anyone on the network can forge a refusal, so a genuine answer may still arrive.
             refusal_ = std::move(refusal);
-            give_up_at_ = std::min(give_up_at_, base::monotonic_now() + limits_.host_response_time);
+            give_up_at_ = std::min(give_up_at_, answer_due());
         }
         if (type == PayloadType::HsHelloRetryCookie) {
             // A host that receives the first hello twice sends two cookies.
@@ -149,6 +147,11 @@ class Attempt : public transport::UdpFrameTransport {
 
  private:
     bool is_first_hello() const { return last_.seq == 1 && last_.payload_type == PayloadType::HsClientHello; }
+    /// Returns the time by which the host's own answer arrives if the message that was just received is
+    /// forged.
+    Instant answer_due() const {
+        return std::max(base::monotonic_now() + limits_.host_response_time, sent_at_ + answer_time_);
+    }
 
     std::unexpected<ConnectError> give_up() {
         timed_out_ = true;
