@@ -190,7 +190,7 @@ StreamStep StreamLoop::dispatch(ReceivedFrame& received, Instant now) {
         case PayloadType::ClipboardText: on_clipboard(frame, now); return {};
         case PayloadType::ControlVideoOptions:
             if (!link_.open(frame, "    [video-options] ignoring undecryptable payload")) return {};
-            return options_.on_video_options(frame.payload, now);
+            return options_.on_video_options(frame.payload, received.received_at, now);
         case PayloadType::DisplayCapabilityHint:
             if (!link_.open(frame, "    [resize] ignoring undecryptable display hint")) return {};
             return options_.on_display_hint(frame.payload, now);

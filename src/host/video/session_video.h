@@ -40,6 +40,8 @@ struct SessionVideo {
     base::CooldownGate keyframe_requests{250ms};
     /// Current encoder settings; std::nullopt for a new encoder.
     std::optional<codec::EncoderSettings> applied = {};
+    /// Time at which the last keyframe was queued. It answers all requests that arrived earlier.
+    Instant keyframe_queued_at = {};
 
     /// Makes the next frame a keyframe. If the last request was too recent, delays the keyframe and returns
     /// false.

@@ -84,11 +84,17 @@ Size VideoOptions::wanted_size() const {
     return codec::limit_long_edge(full, long_edge()).size;
 }
 
-StreamStep VideoOptions::on_video_options(ByteView payload, Instant now) {
-    const auto options = VideoOptionsBody::decode(payload);
-    if (options) return take(*options, now);
-    fmt::print(stderr, "    [video-options] ignoring bad payload: {}\n", base::debug(options.error()));
-    return {};
+StreamStep VideoOptions::on_video_options(ByteView payload, Instant received_at, Instant now) {
+    auto options = VideoOptionsBody::decode(payload);
+    if (!options) {
+        fmt::print(stderr, "    [video-options] ignoring bad payload: {}\n", base::debug(options.error()));
+        return {};
+    }
+    // Controllers request a keyframe if they receive no video for a while. With a slow encoder, such requests
+    // arrive while it is creating the keyframe that answers them.
+    if (received_at < video_.keyframe_queued_at)
+        options->flags &= static_cast<std::uint8_t>(~VideoOptionsBody::kKeyframe);
+    return take(*options, now);
 }
 
 StreamStep VideoOptions::take(const VideoOptionsBody& options, Instant now) {

@@ -25,7 +25,7 @@ class VideoOptions : public SessionPart {
 
     StreamStep take(const protocol::VideoOptionsBody& options, Instant now);
     // Handle decrypted messages from the controller.
-    StreamStep on_video_options(ByteView payload, Instant now);
+    StreamStep on_video_options(ByteView payload, Instant received_at, Instant now);
     StreamStep on_display_hint(ByteView payload, Instant now);
 
     /// Call this when the controller has changed the display mode. Shows all pixels of the display, and

@@ -44,7 +44,7 @@ class SmallDesktop : public MockBackend {
 
 class VideoOptionsTest : public ::testing::Test {
  protected:
-    void set(const VideoOptionsBody& body) { EXPECT_TRUE(options.on_video_options(body.encode(), now)); }
+    void set(const VideoOptionsBody& body) { EXPECT_TRUE(options.on_video_options(body.encode(), now, now)); }
     /// Simulates a controller whose window has been resized, and returns the host's answer.
     AckBody hint(Size size, DisplayHintReason reason = DisplayHintReason::ManualOverride) {
         const HintBody body{.hint_id = hint_id,
@@ -99,6 +99,17 @@ TEST_F(VideoOptionsTest, QualityAndFrameRateChangeImmediately) {
     EXPECT_FALSE(swaps(100ms));
 }
 
+TEST_F(VideoOptionsTest, KeyframeRequestsAreAnsweredByAKeyframeThatWasQueuedAfterwards) {
+    const Bytes request = VideoOptionsBody{.flags = VideoOptionsBody::kKeyframe}.encode();
+    video.keyframe_queued_at = now;
+    EXPECT_TRUE(options.on_video_options(request, now - 1ms, now));
+    EXPECT_TRUE(video.request_keyframe(now)) << "the earlier request would delay this one";
+
+    now += 1s;
+    EXPECT_TRUE(options.on_video_options(request, now, now));
+    EXPECT_FALSE(video.request_keyframe(now));
+}
+
 TEST_F(VideoOptionsTest, NewCodecOrSizeIsUsedOnceItIsReady) {
     set({.preset = QualityPreset::Best, .codec = VideoCodec::Vp8, .max_long_edge = 360});
     EXPECT_EQ(video.pipeline.codec, VideoCodec::Vp9) << "the current video continues";
@@ -139,7 +150,7 @@ TEST_F(VideoOptionsTest, UnsupportedCodecDoesntAffectOtherOptions) {
     set({.preset = QualityPreset::Low, .codec = VideoCodec::Av1});
     EXPECT_FLOAT_EQ(video.qos.ratio(), 0.35F);
     EXPECT_FALSE(swaps(100ms));
-    EXPECT_TRUE(options.on_video_options(Bytes(3), now)) << "an invalid message changes nothing either";
+    EXPECT_TRUE(options.on_video_options(Bytes(3), now, now)) << "an invalid message changes nothing either";
 }
 
 TEST_F(VideoOptionsTest, VideoSizeFollowsTheControllersWindowIfAllowed) {

@@ -142,6 +142,7 @@ std::expected<std::size_t, SessionEnd> VideoSender::send(SessionVideo& video,
     if (frame.keyframe) {
         awaiting_keyframe_ = false;
         newest_keyframe_id_ = packed->frame_id();
+        video.keyframe_queued_at = base::monotonic_now();
         fmt::print("    [continuous] keyframe queued for sending frame={} bytes={} chunks={} capture_ts={}\n",
                    packed->frame_id(), frame.data.size(), chunks, frame.captured_at_us);
     }
