@@ -70,8 +70,11 @@
     const auto& json_forms() const { return member; }          \
     bool operator==(const name&) const = default;
 
-#define JSON_ENUM(type) \
-    constexpr auto json_texts(type) { return ::quillomar::base::enumerator_texts<type>(); }
+#define JSON_ENUM(type)                                     \
+    template <std::same_as<type> Enum>                      \
+    constexpr auto json_texts(Enum) {                       \
+        return ::quillomar::base::enumerator_texts<Enum>(); \
+    }
 
 namespace quillomar::base {
 
