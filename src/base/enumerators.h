@@ -19,18 +19,21 @@ constexpr const char* signature() {
     return __PRETTY_FUNCTION__;
 }
 
-/// Returns the names for the numbers from 0 to `count` - 1.
+/// Returns the names for the numbers from 0 to `count` - 1. Uses pointers, because compilers run the
+/// functions of std::string_view at half the speed.
 template <typename Enum, std::size_t count>
 constexpr std::array<std::string_view, count> find_names() {
-    std::string_view values = []<std::size_t... numbers>(std::index_sequence<numbers...>) {
+    const std::string_view values = []<std::size_t... numbers>(std::index_sequence<numbers...>) {
         return signature<static_cast<Enum>(numbers)...>();
     }(std::make_index_sequence<count>());
-    values.remove_suffix(2);  // the brackets
     std::array<std::string_view, count> names;
-    for (auto name = names.rbegin(); name != names.rend(); ++name) {
-        const std::string_view last = values.substr(values.find_last_of(":)") + 1);
-        if (last.front() > '9') *name = last;
-        values = values.substr(0, values.rfind(','));
+    const char* end = values.data() + values.size() - 2;  // before the brackets
+    for (std::size_t number = count; number-- > 0;) {
+        const char* start = end;
+        while (start[-1] != ':' && start[-1] != ')') --start;
+        if (*start > '9') names[number] = std::string_view(start, end);
+        while (number > 0 && *start != ',') --start;
+        end = start;
     }
     return names;
 }

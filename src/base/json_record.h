@@ -25,8 +25,9 @@
 ///         JSON_RECORD(OneTimeStoreFile, version, codes)
 ///     };
 ///
-/// Optional fields may be missing or null. All others are required. If a field has another name in JSON, or
-/// other rules, the list says so (see json_field below):
+/// If a field isn't listed, the record doesn't compile where it is used. Optional fields may be missing or
+/// null. All others are required. If a field has another name in JSON, or other rules, the list says so (see
+/// json_field below):
 ///
 ///     JSON_RECORD(DeviceRecord, also(id, "deviceId"), camel(owner_user_id), or_default(camel(can_connect)))
 ///
@@ -49,19 +50,23 @@
 ///         JSON_FORMS(LoginResponse, form)
 ///     };
 ///
+/// The compiler reports a field that is missing in the list. If that is intended, say so in the record:
+///
+///     static constexpr bool omits_fields = true;
+///
 /// The functions that use the fields are templates, so they are only compiled where they are needed.
 #define JSON_RECORD(name, ...)                                               \
     [[maybe_unused]] static constexpr std::string_view json_name = #name;    \
     static constexpr std::string_view json_field_names = #__VA_ARGS__;       \
-    template <typename Late = void>                                          \
+    template <typename Self = name>                                          \
     auto json_fields() {                                                     \
         using namespace ::quillomar::base::json_field;                       \
-        return ::quillomar::base::json_detail::fields_of<Late>(__VA_ARGS__); \
+        return ::quillomar::base::json_detail::fields_of<Self>(__VA_ARGS__); \
     }                                                                        \
-    template <typename Late = void>                                          \
+    template <typename Self = name>                                          \
     auto json_fields() const {                                               \
         using namespace ::quillomar::base::json_field;                       \
-        return ::quillomar::base::json_detail::fields_of<Late>(__VA_ARGS__); \
+        return ::quillomar::base::json_detail::fields_of<Self>(__VA_ARGS__); \
     }                                                                        \
     bool operator==(const name&) const = default;
 #define JSON_FORMS(name, member)                               \
@@ -181,8 +186,24 @@ concept Record = requires { T::json_field_names; };
 template <typename T>
 concept Forms = requires { T::json_forms_name; };
 
-template <typename Late, typename... Fields>
+/// Converts to any type.
+struct AnyValue {
+    template <typename T>
+    operator T() const;
+};
+/// Returns true if the record has at least this many fields.
+template <typename T, std::size_t... numbers>
+constexpr bool has_fields(std::index_sequence<numbers...>) {
+    return requires { T{(void(numbers), AnyValue())...}; };
+}
+
+template <typename T>
+concept OmitsFields = requires { T::omits_fields; };
+
+template <typename T, typename... Fields>
 auto fields_of(Fields&&... fields) {
+    static_assert(OmitsFields<T> || !has_fields<T>(std::make_index_sequence<sizeof...(Fields) + 1>()),
+                  "JSON_RECORD must list all fields");
     return std::tuple(json_field::field(std::forward<Fields>(fields))...);
 }
 

@@ -42,6 +42,12 @@ struct Numbers {
     JSON_RECORD(Numbers, byte, large, real, at)
 };
 
+TEST(JsonRecord, FieldsAreCounted) {
+    using json_detail::has_fields;
+    static_assert(has_fields<Device>(std::make_index_sequence<6>()));
+    static_assert(!has_fields<Device>(std::make_index_sequence<7>()));
+}
+
 TEST(JsonRecord, SupportsAlternativeNamesAndDefaults) {
     const Device plain{"1", std::nullopt, std::nullopt, false, {"new"}, Status::Active};
     const Device full{"1", "u", -1, true, {}, Status::Pending};

@@ -18,6 +18,7 @@ std::string random_text();
 
 /// A user: the owner of an account, or a sub-account. Only the fields in the JSON_RECORD are sent to clients.
 struct User {
+    static constexpr bool omits_fields = true;
     std::string id;
     std::string email;
     std::string display_name;
@@ -109,6 +110,7 @@ struct Controller {
 };
 
 struct ControllerRequest {
+    static constexpr bool omits_fields = true;
     std::string request_id;
     std::string account_id;
     std::string controller_pubkey;
@@ -126,6 +128,7 @@ struct ControllerRequest {
 
 /// A device's permission to control the hosts of an account. Created by the device's request.
 struct DeviceGrant {
+    static constexpr bool omits_fields = true;
     std::string request_id;
     std::string device_pubkey;
     std::optional<std::string> device_label = {};
