@@ -97,6 +97,9 @@ constexpr Entry kEntries[] = {
     QUILLOMAR_CALLS(QUILLOMAR_CALL)
 #undef QUILLOMAR_CALL
 };
+static_assert(std::ranges::adjacent_find(kEntries, std::greater_equal(), &Entry::number) ==
+                  std::end(kEntries),
+              "the numbers of the calls must increase");
 
 /// Returns the call with this number, or nullptr if there is none or if its mode is different.
 const Entry* find_call(std::int32_t function, bool sync) {
