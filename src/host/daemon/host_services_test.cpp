@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "base/files.h"
 #include "base/testing/eventually.h"
 #include "base/testing/loopback.h"
@@ -63,6 +65,17 @@ TEST_F(HostServicesTest, PublishTheStatus) {
 })"));
     EXPECT_GT(base::read_json<HostStatus>(next_status(text)).value().written_at_ms,
               base::read_json<HostStatus>(text).value().written_at_ms);
+}
+
+TEST_F(HostServicesTest, WriteTheStatusEvery15Seconds) {
+    next_status();
+    std::set<std::string> written;
+    for (int second = 1; second < 15; ++second) {
+        services.tick(now += 1s);
+        std::this_thread::sleep_for(2ms);
+        written.insert(base::read_text_file(host_status_path().value(), 10'000).value());
+    }
+    EXPECT_LE(written.size(), 3U) << "only those that next_status() has requested";
 }
 
 TEST_F(HostServicesTest, EndTheSessionOnALocalRequest) {

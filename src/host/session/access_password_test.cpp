@@ -130,10 +130,11 @@ TEST_F(AccessPassword, RefusalArrivesDespitePacketLoss) {
 TEST_F(AccessPassword, OneTimeCodeAdmitsOnce) {
     config.mode = HostAuthMode::OneTime;
     const std::uint64_t now = base::unix_time_ms();
+    constexpr std::uint64_t kHour = 3'600'000;  // each attempt takes seconds on a busy computer
     auto phc = [](const char* code) { return hash_password_argon2id(bytes_of(code)).value(); };
     const auto path = one_time_codes_path().value();
     ASSERT_TRUE(save_one_time_codes(
-        path, {{phc("expired"), now - 1}, {phc("first"), now + 60'000}, {phc("second"), now + 60'000}}));
+        path, {{phc("expired"), now - 1}, {phc("first"), now + kHour}, {phc("second"), now + kHour}}));
 
     EXPECT_EQ(submit("second", 0), "authorization password denied");
     EXPECT_EQ(load_one_time_codes(path)->size(), 3U);
