@@ -43,7 +43,7 @@ struct TrustedControllers {
 /// The host isn't admitted, or not yet (registration version 5). Controllers can't connect over TCP.
 struct RendezvousOnly {};
 
-/// Only hosts with an AdmittedSnapshot count as published by an admission.
+/// A host with an AdmittedSnapshot is called "published": the trust reader has admitted it.
 using AttachRegime = std::variant<TrustedControllers, RendezvousOnly, AdmittedSnapshot>;
 
 /// Returns a short hash of the listed controllers for reports: 16 hexadecimal digits.

@@ -28,7 +28,7 @@ struct Sound : ::testing::Test {
         return sample_buffer.write(samples);
     }
     /// Plays 20 ms. Returns the left channel after checking that the right one is identical.
-    std::vector<float> receive_packet() {
+    std::vector<float> play_packet() {
         std::vector<float> buffer(2 * kPacket, 7), left;
         renderer.render(buffer);
         for (std::size_t i = 0; i < buffer.size(); i += 2) {
@@ -38,12 +38,12 @@ struct Sound : ::testing::Test {
         return left;
     }
     /// Returns the first sample of the next 20 ms; 0 means silence.
-    float receive() { return receive_packet().front(); }
+    float play() { return play_packet().front(); }
     /// Returns how many packets must arrive before the first sound.
     int packets_before_sound() {
         for (int packets = 1;; ++packets) {
             arrive();
-            if (receive() > 0) return packets;
+            if (play() > 0) return packets;
         }
     }
     std::uint64_t underruns() const { return diagnostics.total(AudioCount::Underruns); }
@@ -53,7 +53,7 @@ TEST_F(Sound, BufferStartsSmallAndGrowsAfterUnderruns) {
     std::vector<int> packets;
     for (int i = 0; i < 4; ++i) {
         packets.push_back(packets_before_sound());
-        while (underruns() == static_cast<std::uint64_t>(i)) receive();
+        while (underruns() == static_cast<std::uint64_t>(i)) play();
     }
     EXPECT_EQ(packets, (std::vector{2, 4, 8, 13})) << "the buffer is limited to 250 ms";
 }
@@ -62,7 +62,7 @@ TEST_F(Sound, SilentUnderrunsDontIncreaseTheDelay) {
     for (std::uint64_t pauses = 1; pauses <= 3; ++pauses) {
         EXPECT_EQ(packets_before_sound(), 2);
         sample_buffer.write(std::vector<float>(kPacket));
-        while (underruns() < pauses) receive();
+        while (underruns() < pauses) play();
     }
 }
 
@@ -74,15 +74,15 @@ TEST_F(Sound, ExcessBufferIsRemovedInaudibly) {
         sample_buffer.write(samples);
     };
     packets_before_sound();
-    while (underruns() == 0) receive();
+    while (underruns() == 0) play();
     next = 0;
-    while (receive_packet()[1] == 0) tone_arrives();
+    while (play_packet()[1] == 0) tone_arrives();
     EXPECT_GE(sample_buffer.queued(), 3 * kPacket);
 
     float before = 0, largest_step = 0;
     for (int i = 0; i < 50 * 2; ++i) {
         tone_arrives();
-        for (const float sample : receive_packet()) {
+        for (const float sample : play_packet()) {
             if (i > 0) largest_step = std::max(largest_step, std::abs(sample - before));
             before = sample;
         }
@@ -96,15 +96,15 @@ TEST_F(Sound, CatchesUpWithVideoAfterAStall) {
     packets_before_sound();
     for (int i = 0; i < 50; ++i) {
         arrive();
-        receive();
+        play();
     }
     for (int i = 0; i < 15; ++i) arrive();
     EXPECT_GT(sample_buffer.queued(), kRate / 4);
-    float before = receive();
+    float before = play();
     int skips = 0;
     for (int i = 0; i < 50 * 2; ++i) {
         arrive();
-        const float now = receive();
+        const float now = play();
         if (now != before + kPacket) ++skips;
         before = now;
     }
@@ -117,15 +117,15 @@ TEST_F(Sound, MutedAudioIsntPlayedLater) {
     packets_before_sound();
     muted = true;
     for (int i = 0; i < 10; ++i) arrive();
-    EXPECT_EQ(receive(), 0);
+    EXPECT_EQ(play(), 0);
     EXPECT_EQ(sample_buffer.queued(), 0u);
     muted = false;
     const float silent_until = next;
     packets_before_sound();
-    EXPECT_EQ(receive(), silent_until + 1 + kPacket);
+    EXPECT_EQ(play(), silent_until + 1 + kPacket);
 
     set_muted(true);
-    EXPECT_EQ(receive(), 0);
+    EXPECT_EQ(play(), 0);
     set_muted(false);
 }
 
@@ -133,7 +133,7 @@ TEST_F(Sound, NewestSamplesAreDroppedWhenFull) {
     std::size_t taken = 0;
     for (int i = 0; i < 40; ++i) taken += arrive();
     EXPECT_EQ(taken, kRate / 2);
-    EXPECT_EQ(receive(), kRate / 2 - kRate / 25 + 1) << "the newest samples are dropped";
+    EXPECT_EQ(play(), kRate / 2 - kRate / 25 + 1) << "the newest samples are dropped";
 }
 
 }  // namespace

@@ -71,7 +71,7 @@ decltype(protocol::InputEventPacket::body) body_of(const InputEvent& event) {
                 .hid_usage = unsigned_field<std::uint32_t>(event.hid_usage),
                 .logical_codepoint = unsigned_field<std::uint32_t>(event.code_point),
                 .action = wire(event.key_action),
-                .key_extra_1 = unsigned_field<std::uint8_t>(event.key_extra_1),
+                .repeated = unsigned_field<std::uint8_t>(event.key_extra_1),
                 .key_extra_2 = unsigned_field<std::uint8_t>(event.key_extra_2)};
         case InputEventKind::Mouse:
             return protocol::MousePayload{.action = wire(event.pointer_action),
@@ -90,10 +90,10 @@ decltype(protocol::InputEventPacket::body) body_of(const InputEvent& event) {
                                            .y = y};
         default:
             return protocol::PenPayload{.action = wire(event.pen_action),
-                                        .pen_scalar_1 = unsigned_field<std::uint16_t>(event.pen_id),
+                                        .pen_id = unsigned_field<std::uint16_t>(event.pen_id),
                                         .x = x,
                                         .y = y,
-                                        .pen_word = unsigned_field<std::uint32_t>(event.pen_pressure),
+                                        .pressure = unsigned_field<std::uint32_t>(event.pen_pressure),
                                         .pen_scalar_2 = unsigned_field<std::uint16_t>(event.pen_extra_1),
                                         .pen_scalar_3 = unsigned_field<std::uint16_t>(event.pen_extra_2),
                                         .pen_scalar_4 = unsigned_field<std::uint16_t>(event.pen_extra_3),

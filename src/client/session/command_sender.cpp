@@ -21,7 +21,7 @@ bool is_pointer_move(const protocol::InputEventPacket& event) {
 
 bool is_key_repetition(const protocol::InputEventPacket& event) {
     const auto* key = std::get_if<protocol::KeyboardPayload>(&event.body);
-    return key && key->action == protocol::KeyEventAction::Down && key->key_extra_1 != 0;
+    return key && key->action == protocol::KeyEventAction::Down && key->repeated != 0;
 }
 
 }  // namespace

@@ -236,7 +236,7 @@ TEST_F(LiveSession, HeldKeyDoesntRepeatWhileTheHostIsUnreachable) {
     InputEventPacket press = key(kBackspace, KeyEventAction::Down);
     ASSERT_EQ(send(session_command::Input{press}), "ok");
     std::this_thread::sleep_for(1s);
-    std::get<KeyboardPayload>(press.body).key_extra_1 = 1;  // repeated
+    std::get<KeyboardPayload>(press.body).repeated = 1;
     for (int i = 0; i < 30; ++i) ASSERT_EQ(send(session_command::Input{press}), "ok");
     ASSERT_EQ(send(session_command::Input{key(kBackspace, KeyEventAction::Up)}), "ok");
     InputEventPacket next;

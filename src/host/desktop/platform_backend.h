@@ -136,9 +136,9 @@ struct KeyInjection {
     std::optional<std::uint32_t> unicode = {};  ///< code point to type
     std::optional<std::uint16_t> usage = {};    ///< key of the USB HID keyboard page
     bool down = false;
-    bool flag = false;           ///< true if a held key repeats; ignored by all backends
+    bool repeated = false;       ///< true if the user holds the key; ignored by all backends
     std::uint8_t modifiers = 0;  ///< bits of platform::KeyModifier
-    DEBUG_FIELDS(KeyInjection, vk, unicode, usage, down, flag, modifiers)
+    DEBUG_FIELDS(KeyInjection, vk, unicode, usage, down, repeated, modifiers)
 };
 
 /// A mouse event. `buttons` are all buttons that are pressed afterwards. The wheel fields are 0 in events of

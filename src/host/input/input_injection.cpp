@@ -49,7 +49,7 @@ struct Injection {
         const auto usage = static_cast<std::uint16_t>(key.hid_usage);
         KeyInjection injection{.usage = usage,
                                .down = key.action != KeyEventAction::Up,
-                               .flag = key.key_extra_1 != 0,
+                               .repeated = key.repeated != 0,
                                .modifiers = static_cast<std::uint8_t>(event.modifiers)};
         if (key.action == KeyEventAction::TextCommit && key.logical_codepoint != 0) {
             injection.unicode = key.logical_codepoint;
@@ -87,7 +87,7 @@ struct Injection {
     /// Uses only the first finger.
     Outcome<CaptureError> operator()(const TouchPayload& touch) const {
         const protocol::TouchContact& contact = touch.contacts.front();
-        const auto pressure = static_cast<float>(contact.contact_value / 4'294'967'296.0);
+        const auto pressure = static_cast<float>(contact.pressure / 4'294'967'296.0);
         auto outcome =
             backend.touch({.contact_id = contact.contact_id,
                            .x = whole(contact.x),
@@ -102,19 +102,19 @@ struct Injection {
     }
 
     Outcome<CaptureError> operator()(const PenPayload& pen) const {
-        const auto pressure = static_cast<float>(pen.pen_word / kFixedOne);
+        const auto pressure = static_cast<float>(pen.pressure / kFixedOne);
         const auto scalar = [](std::uint16_t fixed) { return static_cast<float>(fixed) / 256; };
         auto outcome = backend.pen(
             {.x = whole(pen.x),
              .y = whole(pen.y),
              .pressure = pressure,
              .extra = {scalar(pen.pen_scalar_2), scalar(pen.pen_scalar_3), scalar(pen.pen_scalar_4)},
-             .pen_id = pen.pen_scalar_1,
+             .pen_id = pen.pen_id,
              .extra_id = pen.buttons,
              .action = std::to_underlying(pen.action),
              .eraser = pen.eraser});
         trace_injection(outcome, "pen event_id={} action={} pen_id={} x={} y={} pressure={:.2f}",
-                        event.event_id, base::enumerator_name(pen.action), pen.pen_scalar_1, whole(pen.x),
+                        event.event_id, base::enumerator_name(pen.action), pen.pen_id, whole(pen.x),
                         whole(pen.y), pressure);
         return outcome;
     }

@@ -78,7 +78,7 @@ void InputRouting::remember_key(const InputEventPacket& event) {
     if (!key || is_modifier(*key) || !backend_.programs_repeat_keys()) return;
     if (key->action == protocol::KeyEventAction::Down) {
         last_key_ = *key;
-        controller_repeats_keys_ |= key->key_extra_1 != 0;
+        controller_repeats_keys_ |= key->repeated != 0;
     } else if (last_key_ && last_key_->hid_usage == key->hid_usage) {
         last_key_.reset();
     }
@@ -109,7 +109,7 @@ Outcome<std::string> InputRouting::acknowledge() {
 
 void InputRouting::release_if_silent(Duration silence) {
     if (last_key_ && controller_repeats_keys_) {
-        const bool repeating = last_key_->key_extra_1 != 0;
+        const bool repeating = last_key_->repeated != 0;
         if (silence >= (repeating ? kMaxSilenceWhileRepeating : kMaxSilenceBeforeRepeating)) {
             last_key_->action = protocol::KeyEventAction::Up;
             injection_->inject({{.body = *std::exchange(last_key_, std::nullopt)}, false});

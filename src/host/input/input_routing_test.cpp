@@ -78,14 +78,13 @@ TEST_F(InputRoutingTest, EventsReachTheDesktopUnchanged) {
     route({.event_id = 6,
            .body = ScrollPayload{.axis = ScrollAxis::Both, .delta_x = 0x8000, .delta_y = -0x18000}});
     route({.event_id = 7,
-           .body =
-               TouchPayload{.action = TouchAction::Move,
-                            .contacts = {{.contact_id = 7, .x = fixed(5), .contact_value = 1U << 31}, {}}}});
+           .body = TouchPayload{.action = TouchAction::Move,
+                                .contacts = {{.contact_id = 7, .x = fixed(5), .pressure = 1U << 31}, {}}}});
     route({.event_id = 8,
            .body = PenPayload{.action = PenAction::Down,
-                              .pen_scalar_1 = 3,
+                              .pen_id = 3,
                               .y = fixed(6),
-                              .pen_word = 0x4000,
+                              .pressure = 0x4000,
                               .pen_scalar_3 = 0x180,
                               .eraser = true}});
 
@@ -203,7 +202,7 @@ TEST_F(InputRoutingTest, TheLastKeyIsReleasedBeforeProgramsRepeatItForLong) {
     constexpr std::uint32_t kShift = 0xE1, kW = 26, kD = 7;
     std::uint64_t event_id = 0;
     const auto press = [&](std::uint32_t usage, bool repeats = false) {
-        route({.event_id = ++event_id, .body = KeyboardPayload{.hid_usage = usage, .key_extra_1 = repeats}});
+        route({.event_id = ++event_id, .body = KeyboardPayload{.hid_usage = usage, .repeated = repeats}});
     };
     const auto released_after = [&](Duration silence) {
         const std::size_t before = desktop.state().keys.size();

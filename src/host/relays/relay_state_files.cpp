@@ -12,7 +12,7 @@ namespace {
 constexpr const char* kEchoFile = "pop_echo_replay.json";
 constexpr const char* kRelayTimeFile = "host_relay_time";
 constexpr std::size_t kMaxFileLen = 1 << 16;
-// How far the stored nonce is ahead of the last one. Nonces are based on the time, so this is 10 minutes.
+// The stored nonce is this far ahead of the last one: 10 minutes, because nonces are timestamps.
 constexpr std::uint64_t kKeptAheadUs = 600'000'000;
 
 std::string read(const char* name) {

@@ -13,7 +13,7 @@
 
 namespace quillomar::host {
 
-/// Delays before a request is repeated that the service hasn't answered.
+/// Delay before a request is repeated if the service hasn't answered.
 constexpr base::Backoff kUnansweredBackoff{2s, 8s};
 
 /// The documents that the account signs for this host.

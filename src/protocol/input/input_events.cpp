@@ -45,7 +45,7 @@ Outcome<InputPayloadError> write(base::ByteWriter& writer, const KeyboardPayload
     writer.u32(key.hid_usage)
         .u32(key.logical_codepoint)
         .u8(static_cast<std::uint8_t>(key.action))
-        .u8(key.key_extra_1)
+        .u8(key.repeated)
         .u8(key.key_extra_2)
         .u8(0);
     return {};
@@ -62,7 +62,7 @@ Decoded<KeyboardPayload> read_keyboard(ByteView body) {
     if (key.logical_codepoint != 0 && key.action != KeyEventAction::TextCommit) {
         return fail(LogicalCodepointMustBeZero{});
     }
-    key.key_extra_1 = reader.u8();
+    key.repeated = reader.u8();
     key.key_extra_2 = reader.u8();
     return key;
 }
@@ -133,7 +133,7 @@ Outcome<InputPayloadError> write(base::ByteWriter& writer, const TouchPayload& t
         writer.u16(contact.contact_id)
             .u32(contact.x)
             .u32(contact.y)
-            .u32(contact.contact_value)
+            .u32(contact.pressure)
             .u8(contact.contact_byte_1)
             .u8(contact.contact_byte_2)
             .u16(contact.contact_flags);
@@ -162,7 +162,7 @@ Decoded<TouchPayload> read_touch(ByteView body) {
         contact.contact_id = reader.u16();
         contact.x = reader.u32();
         contact.y = reader.u32();
-        contact.contact_value = reader.u32();
+        contact.pressure = reader.u32();
         contact.contact_byte_1 = reader.u8();
         contact.contact_byte_2 = reader.u8();
         contact.contact_flags = reader.u16();
@@ -175,10 +175,10 @@ Decoded<TouchPayload> read_touch(ByteView body) {
 
 Outcome<InputPayloadError> write(base::ByteWriter& writer, const PenPayload& pen) {
     writer.u8(static_cast<std::uint8_t>(pen.action))
-        .u16(pen.pen_scalar_1)
+        .u16(pen.pen_id)
         .u32(pen.x)
         .u32(pen.y)
-        .u32(pen.pen_word)
+        .u32(pen.pressure)
         .u16(pen.pen_scalar_2)
         .u16(pen.pen_scalar_3)
         .u16(pen.pen_scalar_4)
@@ -194,10 +194,10 @@ Decoded<PenPayload> read_pen(ByteView body) {
     base::ByteReader reader(body);
     PenPayload pen;
     TRY(pen.action, read_enumerator<PenAction, UnknownPenAction>(reader));
-    pen.pen_scalar_1 = reader.u16();
+    pen.pen_id = reader.u16();
     pen.x = reader.u32();
     pen.y = reader.u32();
-    pen.pen_word = reader.u32();
+    pen.pressure = reader.u32();
     pen.pen_scalar_2 = reader.u16();
     pen.pen_scalar_3 = reader.u16();
     pen.pen_scalar_4 = reader.u16();

@@ -21,10 +21,9 @@ struct KeyboardPayload {
     std::uint32_t hid_usage = 0;
     std::uint32_t logical_codepoint = 0;  ///< only for TextCommit
     KeyEventAction action = KeyEventAction::Down;
-    /// `key_extra_1` is 1 if a key that is held down repeats.
-    std::uint8_t key_extra_1 = 0;
+    std::uint8_t repeated = 0;  ///< 1 if the event was sent because the user holds the key
     std::uint8_t key_extra_2 = 0;
-    DEBUG_FIELDS(KeyboardPayload, hid_usage, logical_codepoint, action, key_extra_1, key_extra_2)
+    DEBUG_FIELDS(KeyboardPayload, hid_usage, logical_codepoint, action, repeated, key_extra_2)
 };
 
 enum class PointerAction : std::uint8_t { Move = 1, ButtonDown = 2, ButtonUp = 3, Hover = 4 };
@@ -59,11 +58,11 @@ struct TouchContact {
     std::uint16_t contact_id = 0;
     std::uint32_t x = 0;
     std::uint32_t y = 0;
-    std::uint32_t contact_value = 0;  ///< pressure in units of 2^-32
+    std::uint32_t pressure = 0;  ///< in units of 2^-32
     std::uint8_t contact_byte_1 = 0;
     std::uint8_t contact_byte_2 = 0;
     std::uint16_t contact_flags = 0;  ///< bits 0 to 3; not read
-    DEBUG_FIELDS(TouchContact, contact_id, x, y, contact_value, contact_byte_1, contact_byte_2, contact_flags)
+    DEBUG_FIELDS(TouchContact, contact_id, x, y, pressure, contact_byte_1, contact_byte_2, contact_flags)
 };
 
 struct TouchPayload {
@@ -76,17 +75,17 @@ enum class PenAction : std::uint8_t { Hover = 1, Down = 2, Move = 3, Up = 4, Can
 
 struct PenPayload {
     PenAction action = PenAction::Hover;
-    std::uint16_t pen_scalar_1 = 0;  ///< id of the pen
+    std::uint16_t pen_id = 0;
     std::uint32_t x = 0;
     std::uint32_t y = 0;
-    std::uint32_t pen_word = 0;  ///< pressure
+    std::uint32_t pressure = 0;
     /// The host passes `pen_scalar_2` to `pen_scalar_4` to the desktop, which doesn't use them.
     std::uint16_t pen_scalar_2 = 0;
     std::uint16_t pen_scalar_3 = 0;
     std::uint16_t pen_scalar_4 = 0;
     std::uint16_t buttons = 0;
     bool eraser = false;
-    DEBUG_FIELDS(PenPayload, action, pen_scalar_1, x, y, pen_word, pen_scalar_2, pen_scalar_3, pen_scalar_4,
+    DEBUG_FIELDS(PenPayload, action, pen_id, x, y, pressure, pen_scalar_2, pen_scalar_3, pen_scalar_4,
                  buttons, eraser)
 };
 

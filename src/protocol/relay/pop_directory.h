@@ -19,7 +19,7 @@ struct PopEndpoint {
     std::string udp_addr;  ///< host name and port
     std::string udp_addr_literal;
     std::vector<std::string> capabilities;
-    std::string tcp_addr;                               ///< for NAT probes
+    std::string tcp_addr;  ///< for NAT probes, which use UDP in spite of the name
     std::optional<std::string> secondary_addr_literal;  ///< for sessions over TCP
     std::optional<std::string> extra_addr;
     std::optional<std::string> ed25519_pubkey;  ///< 64 lower-case hexadecimal digits

@@ -39,8 +39,8 @@ class Registration : public QObject {
     /// Registers this computer as a device. Returns std::nullopt if no user is signed in. If a registration
     /// is already in progress, waits for it and returns its result.
     QFuture<std::optional<DeviceRegistrationResult>> register_device_once();
-    /// Registers this computer as a host, if it is one. Also moves an old controller key to its current
-    /// storage. If this is already in progress, waits for it.
+    /// Registers this computer as a host if it can be controlled. Also converts a controller key that an
+    /// older version has stored. If this is already in progress, waits for it.
     QFuture<void> run_trust_startup_once();
     /// Registers a host with an account that requires a code from the user's authenticator for that. Errors
     /// are codes.

@@ -11,12 +11,12 @@ constexpr Text kVersionNoLongerSupported{
 
 QFuture<void> RequiredUpdate::prompt_required_update(bridge::AccountSession session) {
     if (!std::exchange(upgrade_required_, true)) Q_EMIT changed();
-    const int ended = sessions_ended_;
-    if (checking_ == ended || is_open_for(true)) co_return;
-    checking_ = ended;
+    const int sessions_ended = sessions_ended_;
+    if (check_in_progress_ == sessions_ended || is_open_for(true)) co_return;
+    check_in_progress_ = sessions_ended;
     const auto result = co_await library_.ask<call::account_check_for_update>(session);
-    if (ended != sessions_ended_) co_return;
-    checking_.reset();
+    if (sessions_ended != sessions_ended_) co_return;
+    check_in_progress_.reset();
     Prompt prompt{.back_to_sign_in = true};
     if (result) prompt.result = *result;
     offer(std::move(prompt));

@@ -50,6 +50,7 @@ class RequiredUpdate : public QObject {
     void changed();
 
  private:
+    /// Returns true if a dialog is open that an update of this kind doesn't replace.
     bool is_open_for(bool required) const { return prompt_ && (prompt_->required || !required); }
 
     Library& library_;
@@ -57,7 +58,7 @@ class RequiredUpdate : public QObject {
     std::optional<Prompt> prompt_;
     std::set<std::pair<std::string, bool>> offered_;  // latest version, and whether it was required
     int sessions_ended_ = 0;
-    std::optional<int> checking_;  // value of sessions_ended_ at the start of the check in progress
+    std::optional<int> check_in_progress_;  // value of sessions_ended_ when the check was started
 };
 
 }  // namespace quillomar::app

@@ -24,7 +24,8 @@ void deliver_answer(std::int64_t port, const std::uint8_t* answer, std::size_t l
 }
 
 void show_error(const std::function<void(ByteView)>& on_answer, const QString& why) {
-    const QByteArray text = '\1' + why.toUtf8();
+    constexpr char kFailed = 1;  // first byte of an answer, see QuillomarPoster
+    const QByteArray text = kFailed + why.toUtf8();
     on_answer({reinterpret_cast<const std::uint8_t*>(text.data()), static_cast<std::size_t>(text.size())});
 }
 
