@@ -29,6 +29,23 @@ std::shared_ptr<platform::Clipboard> open_clipboard(const SessionStartContext& c
     return nullptr;
 }
 
+/// Returns the log message for a frame that can't be decrypted, or an empty string if on_message() doesn't
+/// handle frames of this type.
+std::string_view complaint_about(PayloadType type) {
+    switch (type) {
+        case PayloadType::ControlTestDelay: return "    [qos] ignoring undecryptable TestDelay";
+        case PayloadType::ControlClose: return "    [session] ignoring undecryptable ControlClose";
+        case PayloadType::ControlPing: return "    [session] ignoring undecryptable ControlPing";
+        case PayloadType::VideoRepair: return "    [video-repair] ignoring undecryptable NACK";
+        case PayloadType::ClipboardText: return "    [clipboard] ignoring undecryptable payload";
+        case PayloadType::ControlVideoOptions: return "    [video-options] ignoring undecryptable payload";
+        case PayloadType::DisplayCapabilityHint: return "    [resize] ignoring undecryptable display hint";
+        case PayloadType::ControlSetDisplayResolution:
+            return "    [native-resolution] ignoring undecryptable payload";
+        default: return "";
+    }
+}
+
 }  // namespace
 
 StreamLoop::StreamLoop(AdmittedSession& session, SessionVideo& video, std::unique_ptr<VideoPacer> pacer,
@@ -179,25 +196,15 @@ StreamStep StreamLoop::receive_all() {
 StreamStep StreamLoop::dispatch(ReceivedFrame& received, Instant now) {
     Frame& frame = received.frame;
     if (frame.connection_id != link_.connection_id) return {};
+    if (const std::string_view complaint = complaint_about(frame.payload_type); !complaint.empty()) {
+        if (!link_.open(frame, complaint)) return {};
+        return on_message(frame, received.received_at, now);
+    }
+    // The handlers of these frames check on their own whether the controller has sent them.
     switch (frame.payload_type) {
         case PayloadType::HsClientHello: replacement_.on_client_hello(received, now); return {};
         case PayloadType::HsClientAuth: return on_client_auth(received, now);
         case PayloadType::AuthPassword: return on_password(frame, now);
-        case PayloadType::ControlTestDelay: on_test_delay(frame, received.received_at); return {};
-        case PayloadType::ControlClose: return on_close(frame);
-        case PayloadType::ControlPing: return on_ping(frame, now);
-        case PayloadType::VideoRepair: return on_video_repair(frame, now);
-        case PayloadType::ClipboardText: on_clipboard(frame, now); return {};
-        case PayloadType::ControlVideoOptions:
-            if (!link_.open(frame, "    [video-options] ignoring undecryptable payload")) return {};
-            return options_.on_video_options(frame.payload, received.received_at, now);
-        case PayloadType::DisplayCapabilityHint:
-            if (!link_.open(frame, "    [resize] ignoring undecryptable display hint")) return {};
-            return options_.on_display_hint(frame.payload, now);
-        case PayloadType::ControlSetDisplayResolution:
-            if (!link_.open(frame, "    [native-resolution] ignoring undecryptable payload")) return {};
-            native_resolution_.on_set_display_resolution(frame.payload, now);
-            return {};
         case PayloadType::ControlHostInfoRequest:
             if (frame.channel == Channel::Control) session_.answer_host_info_request(frame, "mid-stream");
             return {};
@@ -212,17 +219,27 @@ StreamStep StreamLoop::dispatch(ReceivedFrame& received, Instant now) {
     return {};
 }
 
-StreamStep StreamLoop::on_close(Frame& frame) {
-    if (!link_.open(frame, "    [session] ignoring undecryptable ControlClose")) return {};
-    const auto code = protocol::ControlCloseBody::decode(frame.payload).code.value_or(0xFFFF);
-    input_.finish();
-    return fail(SessionEnd::because(fmt::format("controller sent ControlClose code={}", code)));
+StreamStep StreamLoop::on_message(const Frame& decrypted, Instant received_at, Instant now) {
+    const ByteView payload = decrypted.payload;
+    switch (decrypted.payload_type) {
+        case PayloadType::ControlTestDelay: on_test_delay(payload, received_at); return {};
+        case PayloadType::ControlClose: return on_close(payload);
+        case PayloadType::ControlPing: pongs_.ping(to_bytes(payload), now); return send_pongs(now);
+        case PayloadType::VideoRepair: return on_video_repair(payload, now);
+        case PayloadType::ClipboardText: on_clipboard(payload, now); return {};
+        case PayloadType::ControlVideoOptions: return options_.on_video_options(payload, received_at, now);
+        case PayloadType::DisplayCapabilityHint: return options_.on_display_hint(payload, now);
+        case PayloadType::ControlSetDisplayResolution:
+            native_resolution_.on_set_display_resolution(payload, now);
+            return {};
+        default: return {};
+    }
 }
 
-StreamStep StreamLoop::on_ping(Frame& frame, Instant now) {
-    if (!link_.open(frame, "    [session] ignoring undecryptable ControlPing")) return {};
-    pongs_.ping(std::move(frame.payload), now);
-    return send_pongs(now);
+StreamStep StreamLoop::on_close(ByteView payload) {
+    const auto code = protocol::ControlCloseBody::decode(payload).code.value_or(0xFFFF);
+    input_.finish();
+    return fail(SessionEnd::because(fmt::format("controller sent ControlClose code={}", code)));
 }
 
 StreamStep StreamLoop::send_pongs(Instant now) {
@@ -230,9 +247,8 @@ StreamStep StreamLoop::send_pongs(Instant now) {
     return {};
 }
 
-void StreamLoop::on_test_delay(Frame& frame, Instant received_at) {
-    if (!link_.open(frame, "    [qos] ignoring undecryptable TestDelay")) return;
-    const auto reply = protocol::TestDelayBody::decode(frame.payload);
+void StreamLoop::on_test_delay(ByteView payload, Instant received_at) {
+    const auto reply = protocol::TestDelayBody::decode(payload);
     if (reply) {
         video_.qos.on_probe_reply(*reply, received_at);
         set_pace();
@@ -241,18 +257,16 @@ void StreamLoop::on_test_delay(Frame& frame, Instant received_at) {
     }
 }
 
-StreamStep StreamLoop::on_video_repair(Frame& frame, Instant now) {
+StreamStep StreamLoop::on_video_repair(ByteView payload, Instant now) {
     if (link_.listener.reliable_ordered()) return {};
-    if (!link_.open(frame, "    [video-repair] ignoring undecryptable NACK")) return {};
-    const auto nack = protocol::VideoRepairNack::decode(frame.payload);
+    const auto nack = protocol::VideoRepairNack::decode(payload);
     if (nack) return sender_.repair(*nack, video_, now);
     fmt::print(stderr, "    [video-repair] ignoring bad NACK: {}\n", base::debug(nack.error()));
     return {};
 }
 
-void StreamLoop::on_clipboard(Frame& frame, Instant now) {
-    if (!link_.open(frame, "    [clipboard] ignoring undecryptable payload")) return;
-    if (auto taken = clipboard_.receive(frame.payload, now); !taken) {
+void StreamLoop::on_clipboard(ByteView payload, Instant now) {
+    if (auto taken = clipboard_.receive(payload, now); !taken) {
         fmt::print(stderr, "    [clipboard] remote clipboard frame not applied: {}\n", taken.error());
     }
 }

@@ -40,12 +40,13 @@ class StreamLoop {
     // Handle messages from the controller.
     StreamStep receive_all();
     StreamStep dispatch(ReceivedFrame& received, Instant now);
-    StreamStep on_close(protocol::Frame& frame);
-    StreamStep on_ping(protocol::Frame& frame, Instant now);
+    /// Handles a message that was certainly sent by the controller.
+    StreamStep on_message(const protocol::Frame& decrypted, Instant received_at, Instant now);
+    StreamStep on_close(ByteView payload);
     StreamStep send_pongs(Instant now);
-    void on_test_delay(protocol::Frame& frame, Instant received_at);
-    StreamStep on_video_repair(protocol::Frame& frame, Instant now);
-    void on_clipboard(protocol::Frame& frame, Instant now);
+    void on_test_delay(ByteView payload, Instant received_at);
+    StreamStep on_video_repair(ByteView payload, Instant now);
+    void on_clipboard(ByteView payload, Instant now);
     StreamStep on_password(protocol::Frame& frame, Instant now);
     StreamStep on_client_auth(const ReceivedFrame& received, Instant now);
     StreamStep move_session(Replacement::NewConnection moved);
