@@ -24,6 +24,21 @@ std::uint32_t number_of(const XConnection& connection, const XRRMonitorInfo& mon
     return x_display_number(name_of(connection, monitor));
 }
 
+/// Returns the whole screen of the X server as a single display. Returns std::nullopt if the connection is
+/// lost, or if the screen is empty, as on Wayland desktops without a monitor.
+std::optional<Display> whole_screen(const XConnection& connection) {
+    Window root = 0;
+    int x = 0, y = 0;
+    unsigned width = 0, height = 0, border = 0, depth = 0;
+    XGetGeometry(connection.get(), connection.root(), &root, &x, &y, &width, &height, &border, &depth);
+    if (width == 0 || height == 0) return std::nullopt;
+    return Display{.number = x_display_number("screen"),
+                   .width = width,
+                   .height = height,
+                   .pixel_width = width,
+                   .pixel_height = height};
+}
+
 /// The list of active monitors.
 class Monitors {
  public:
@@ -58,6 +73,10 @@ std::vector<Display> x_displays(const XConnection& connection) {
                             .height = height,
                             .pixel_width = width,
                             .pixel_height = height});
+    }
+    // Programs also run without a monitor.
+    if (displays.empty()) {
+        if (const auto screen = whole_screen(connection)) displays.push_back(*screen);
     }
     return displays;
 }

@@ -12,7 +12,8 @@ namespace quillomar::platform {
 /// server restarts.
 std::uint32_t x_display_number(std::string_view name);
 
-/// Returns the current displays. The list can be empty for a moment.
+/// Returns the active monitors. If there are none, returns the whole screen, which programs still use. This
+/// can also happen for a moment while a monitor changes its mode.
 std::vector<Display> x_displays(const XConnection& connection);
 /// Returns the display's output. If it has several, such as a monitor that consists of two halves, returns
 /// the first one.
