@@ -81,9 +81,14 @@ class Layout {
         Crtc& crtc = after[static_cast<std::size_t>(shown() - crtcs_.data())];
         const Crtc old = crtc;
         crtc.set_mode(*found);
+        // Displays on the right don't move down or up, even if they are also below. Otherwise, they wouldn't
+        // return to their place when the old mode is restored.
         for (Crtc& other : after) {
-            if (other.x >= old.x + old.width) other.x += crtc.width - old.width;
-            if (other.y >= old.y + old.height) other.y += crtc.height - old.height;
+            if (other.x >= old.x + old.width) {
+                other.x += crtc.width - old.width;
+            } else if (other.y >= old.y + old.height) {
+                other.y += crtc.height - old.height;
+            }
         }
         return arrange(before, after) || (arrange(after, before), false);
     }
