@@ -25,6 +25,7 @@ constexpr std::size_t samples_in(Duration time, std::size_t sample_rate) {
 constexpr std::size_t kCrossfadeSamples = samples_in(5ms, codec::kAudioRate);
 /// Search range for the best place. Contains one period of the lowest voices.
 constexpr std::size_t kSearchSamples = samples_in(10ms, codec::kAudioRate);
+constexpr std::size_t kMaxRepeatedSamples = kSearchSamples + kCrossfadeSamples / 2;
 
 constexpr float kSilence = 1e-4F;
 
@@ -36,11 +37,13 @@ std::atomic<bool> all_muted = false;
 
 void set_muted(bool muted) { all_muted = muted; }
 
-SampleBuffer::SampleBuffer(std::size_t limit) : limit_(limit), ring_(std::bit_ceil(limit)) {}
+SampleBuffer::SampleBuffer(std::size_t limit)
+    : limit_(limit), ring_(std::bit_ceil(limit + kMaxRepeatedSamples)) {}
 
 std::size_t SampleBuffer::write(std::span<const float> samples) {
     const std::uint64_t end = written_.load(std::memory_order_relaxed);
-    const std::size_t room = limit_ - (end - read_.load(std::memory_order_acquire));
+    // A repetition can lead to more samples than the limit.
+    const std::size_t room = limit_ - std::min(limit_, end - read_.load(std::memory_order_acquire));
     const std::size_t count = std::min(samples.size(), room);
     for (std::size_t i = 0; i < count; ++i) ring_[(end + i) & (ring_.size() - 1)] = samples[i];
     written_.store(end + count, std::memory_order_release);
@@ -57,10 +60,22 @@ float SampleBuffer::take() {
 void SampleBuffer::drop(std::size_t count) { read_.fetch_add(count, std::memory_order_release); }
 
 void SampleBuffer::skip_seamlessly(std::size_t count) {
+    if (count < kSearchSamples || queued() < count + kCrossfadeSamples) return;
+    continue_near(count - kSearchSamples);
+}
+
+void SampleBuffer::repeat_seamlessly() {
+    const std::uint64_t written = written_.load(std::memory_order_relaxed);
+    if (written == written_at_repetition_ || queued() < kCrossfadeSamples) return;
+    written_at_repetition_ = written;
+    continue_near(-kMaxRepeatedSamples);
+}
+
+/// Continues up to 10 ms after the sample that is `min_count` places after the next one. `min_count` can wrap
+/// around to samples that were already played.
+void SampleBuffer::continue_near(std::size_t min_count) {
     std::array<float, kCrossfadeSamples> before;
     std::array<float, kSearchSamples + kCrossfadeSamples> after;
-    if (count < kSearchSamples || queued() < count + kCrossfadeSamples) return;
-    const std::size_t min_count = count - kSearchSamples;
     for (std::size_t i = 0; i < before.size(); ++i) before[i] = ahead(i);
     for (std::size_t i = 0; i < after.size(); ++i) after[i] = ahead(min_count + i);
 
@@ -107,6 +122,11 @@ void Renderer::render(std::span<float> buffer) {
     if (!primed_) begin(queued);
 
     const std::size_t frames = buffer.size() / channels_;
+    const std::size_t spare = samples_in(kMinQueued, sample_rate_);
+    if (sample_buffer_.queued() < frames + spare / 2) {
+        sample_buffer_.repeat_seamlessly();
+        restart_observation();
+    }
     const std::size_t played = std::min(frames, sample_buffer_.queued());
     for (std::size_t i = 0; i < played; ++i) {
         last_sample_ = sample_buffer_.take();

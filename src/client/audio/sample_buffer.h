@@ -27,8 +27,12 @@ class SampleBuffer {
     /// Skips up to `count` samples. Chooses a place up to 10 ms earlier where the two ends match best, and
     /// crossfades them.
     void skip_seamlessly(std::size_t count);
+    /// Plays a few milliseconds again, as inaudibly as skip_seamlessly(). Does so only once until new samples
+    /// arrive, because more repetitions would buzz.
+    void repeat_seamlessly();
 
  private:
+    void continue_near(std::size_t min_count);
     /// Returns a reference to the sample `count` places after the next one.
     float& ahead(std::size_t count) {
         return ring_[(read_.load(std::memory_order_relaxed) + count) & (ring_.size() - 1)];
@@ -38,11 +42,13 @@ class SampleBuffer {
     std::vector<float> ring_;  ///< the size is a power of two
     std::atomic<std::uint64_t> written_ = 0;
     std::atomic<std::uint64_t> read_ = 0;
+    std::uint64_t written_at_repetition_ = 0;
 };
 
 /// Fills the buffers of the audio output from a SampleBuffer. Starts when a small reserve is queued. The
 /// reserve grows each time the samples run out, and shrinks again after a while without interruptions.
-/// Samples that stay queued for too long are skipped, because they delay the audio.
+/// Samples that stay queued for too long are skipped, because they delay the audio. If the samples are about
+/// to run out, for example because this computer's clock is faster than the host's, some are repeated.
 class Renderer {
  public:
     Renderer(SampleBuffer& sample_buffer, AudioDiagnostics& diagnostics, const std::atomic<bool>& muted,

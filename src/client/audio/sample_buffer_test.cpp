@@ -6,6 +6,7 @@
 #include <cmath>
 #include <numbers>
 #include <numeric>
+#include <utility>
 
 namespace quillomar::client {
 namespace {
@@ -20,6 +21,13 @@ struct Sound : ::testing::Test {
     Renderer renderer{sample_buffer, diagnostics, muted, kRate, 2};
     float next = 0;
 
+    static constexpr float kToneStep = 2 * std::numbers::pi_v<float> * 440 / kRate;  ///< the steepest step
+
+    void tone_arrives(std::size_t count) {
+        std::vector<float> samples(count);
+        for (float& sample : samples) sample = std::sin(kToneStep * next++);
+        sample_buffer.write(samples);
+    }
     /// Writes one packet, whose samples continue counting upwards.
     std::size_t arrive() {
         std::vector<float> samples(kPacket);
@@ -67,29 +75,37 @@ TEST_F(Sound, SilentUnderrunsDontIncreaseTheDelay) {
 }
 
 TEST_F(Sound, ExcessBufferIsRemovedInaudibly) {
-    constexpr float kPerSample = 2 * std::numbers::pi_v<float> * 440 / kRate;
-    const auto tone_arrives = [&] {
-        std::vector<float> samples(kPacket);
-        for (float& sample : samples) sample = std::sin(kPerSample * next++);
-        sample_buffer.write(samples);
-    };
     packets_before_sound();
     while (underruns() == 0) play();
     next = 0;
-    while (play_packet()[1] == 0) tone_arrives();
+    while (play_packet()[1] == 0) tone_arrives(kPacket);
     EXPECT_GE(sample_buffer.queued(), 3 * kPacket);
 
     float before = 0, largest_step = 0;
     for (int i = 0; i < 50 * 2; ++i) {
-        tone_arrives();
+        tone_arrives(kPacket);
         for (const float sample : play_packet()) {
             if (i > 0) largest_step = std::max(largest_step, std::abs(sample - before));
             before = sample;
         }
     }
     EXPECT_LT(sample_buffer.queued(), kPacket);
-    EXPECT_LT(largest_step, 1.05F * kPerSample);
+    EXPECT_LT(largest_step, 1.05F * kToneStep);
     EXPECT_EQ(underruns(), 1U);
+}
+
+TEST_F(Sound, ContinuesIfThisClockIsFasterThanTheHosts) {
+    constexpr std::size_t kMissing = 5;  // samples per packet
+    tone_arrives(2 * kPacket);
+    float before = 0, largest_step = 0;
+    for (int i = 0; i < 50 * 10; ++i) {
+        for (const float sample : play_packet()) {
+            largest_step = std::max(largest_step, std::abs(sample - std::exchange(before, sample)));
+        }
+        tone_arrives(kPacket - kMissing);
+    }
+    EXPECT_EQ(underruns(), 0U);
+    EXPECT_LT(largest_step, 1.05F * kToneStep);
 }
 
 TEST_F(Sound, CatchesUpWithVideoAfterAStall) {
