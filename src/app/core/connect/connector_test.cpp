@@ -459,7 +459,8 @@ TEST_F(ConnectorTest, DoesntCountAttemptsWithoutANetwork) {
     connect(kOffice);
     library.answer_always<call::quillomar_probe_active_pop>(
         {.error = {{{}, "pop_selector", "no relay has answered"}}});
-    refuse("rendezvous", "timed out", 7);
+    refuse("rendezvous", "timed out", 3);
+    refuse("rendezvous", "bad rendezvous addr: failed to lookup address information: x", 4);
     auto reconnected = connector.reconnect_session_tab(5);
     ASSERT_TRUE(wait_until([&] { return attempts() == 9; }));
     EXPECT_FALSE(reconnected.isFinished());
