@@ -281,4 +281,12 @@ Outcome<IoError> UdpSocket::try_receive(DatagramBatch& batch) const {
     return {};
 }
 
+std::optional<IpAddress> outbound_ip(const SocketAddress& peer) {
+    const IpAddress any = peer.ip.is_v4() ? IpAddress() : IpAddress::v6({});
+    const auto socket = UdpSocket::bind({any});
+    if (!socket || !socket->connect({peer.ip, 1, peer.scope})) return std::nullopt;
+    const auto local = socket->local_address();
+    return local ? std::optional(local->ip) : std::nullopt;
+}
+
 }  // namespace quillomar::base

@@ -52,6 +52,9 @@ class UdpSocket : public Socket {
     using Socket::Socket;
 };
 
+/// Returns the local address from which this computer sends to the peer, or std::nullopt if it can't.
+std::optional<IpAddress> outbound_ip(const SocketAddress& peer);
+
 /// Reusable buffers for several datagrams, filled by UdpSocket::try_receive().
 class DatagramBatch {
  public:

@@ -65,6 +65,12 @@ std::expected<bool, ConnectError> UdpFrameTransport::recv_frame_with_timeout(Fra
     return false;
 }
 
+bool UdpFrameTransport::source_changed() {
+    const auto source = base::outbound_ip(peer_);
+    if (!source_) source_ = source;
+    return source && source != source_;
+}
+
 std::expected<DrainedFrame, ConnectError> UdpFrameTransport::recv_frame_for_handshake_drain(
     Instant deadline) {
     std::array<std::uint8_t, Frame::kMaxLen> buffer;

@@ -49,6 +49,10 @@ class FrameTransport : public FrameSender {
     /// for it only after recv_frame_with_timeout() has returned false.
     virtual int input_fd() const { return -1; }
 
+    /// Returns true if frames now leave from another address than at the first call, for example because a
+    /// VPN was turned on. The host ignores them.
+    virtual bool source_changed() { return false; }
+
     /// Closes a stream, so that blocked calls return. Does nothing for datagrams, which never block for long.
     virtual void shut_down() {}
 
@@ -69,11 +73,13 @@ class UdpFrameTransport : public FrameTransport {
     std::expected<bool, ConnectError> recv_frame_with_timeout(protocol::Frame& frame,
                                                               Duration timeout) override;
     int input_fd() const override { return socket_->fd(); }
+    bool source_changed() override;
     std::expected<DrainedFrame, ConnectError> recv_frame_for_handshake_drain(Instant deadline) override;
 
  private:
     std::shared_ptr<base::UdpSocket> socket_;
     base::SocketAddress peer_;
+    std::optional<base::IpAddress> source_;
     Bytes encoded_;
     std::optional<base::DatagramBatch> arrived_;  ///< created when a running session receives its first frame
     std::size_t next_arrived_ = 0;

@@ -345,5 +345,20 @@ TEST_F(RendezvousTest, HostThatMovedDuringASessionIsFound) {
     EXPECT_EQ(path_of(connect_in_time_from(other)), "direct");
 }
 
+TEST_F(RendezvousTest, SessionEndsIfTheControllersAddressChanges) {
+    const Home one(*internet_, 1), other(*internet_, 2);
+    singapore_->start();
+    start_host(one);
+    auto controller = connect_in_time_from(other);
+    EXPECT_TRUE(runs(*controller));
+    // The host's frames still arrive at the old address, as after the user has plugged in a network cable.
+    other.computer().ip("address add 192.168.2.3/24 dev lan");
+    other.computer().ip("route replace default via 192.168.2.1 src 192.168.2.3");
+    EXPECT_FALSE(runs(*controller));
+    controller->finish();
+    EXPECT_THAT(controller->transcript(), HasSubstr("address has changed"));
+    EXPECT_EQ(path_of(connect_from(other)), "direct");
+}
+
 }  // namespace
 }  // namespace quillomar::e2e

@@ -20,6 +20,7 @@ constexpr Duration kHostTimeout = 30s;  // hosts end a session if the controller
 constexpr Duration kKeepaliveEvery = 10s;
 constexpr Duration kFirstKeepaliveAfter = 1s;  // its echo is used to measure the round-trip time
 constexpr Duration kStallEvery = 1s;
+constexpr Duration kSourceCheckInterval = 1s;
 constexpr Duration kAssumedRoundTrip = 100ms;
 constexpr Duration kMaxSilenceAtEnd = 3s;  // even idle hosts send a probe every second
 constexpr std::size_t kRetransmitAtOnce = 8;
@@ -90,6 +91,7 @@ void SessionIoOwner::tick(Instant now) {
     last_tick_at_ = now;
     retransmit_input(now);
     watch_downlink(now);
+    watch_source(now);
     keep_alive(now);
     repeat_requests(now);
     setup_.state->clipboard.tick(now);
@@ -127,6 +129,15 @@ void SessionIoOwner::watch_downlink(Instant now) {
     const auto silence_ms = std::chrono::duration_cast<std::chrono::milliseconds>(silence).count();
     diagnostic_event("[09]", "session_downlink_silent", {{"silence_ms", std::to_string(silence_ms)}});
     setup_.state->end(link_loss::DownlinkSilent{silence});
+}
+
+/// Ends the session if the host no longer accepts this computer's frames, so that the user can reconnect
+/// immediately. Its own frames may still arrive.
+void SessionIoOwner::watch_source(Instant now) {
+    if (now - source_checked_at_ < kSourceCheckInterval) return;
+    source_checked_at_ = now;
+    if (setup_.transport->source_changed())
+        setup_.state->end(link_loss::Other{"this computer's address has changed"});
 }
 
 void SessionIoOwner::publish_stats(Instant now) {

@@ -128,7 +128,7 @@ void RelayLink::follow_nearest(Instant now) {
 void RelayLink::detect_address_change(Instant now) {
     if (now < next_address_check_ || pops_.empty()) return;
     next_address_check_ = now + kAddressCheckInterval;
-    const auto ip = outbound_ip(pops_.front().relay_addr);
+    const auto ip = base::outbound_ip(pops_.front().relay_addr);
     if (!ip || ip == own_ip_) return;
     const bool first = !std::exchange(own_ip_, ip);
     if (first || state_ != RegistrationState::Active) return;

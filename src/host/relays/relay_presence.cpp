@@ -16,16 +16,8 @@ constexpr Duration kRepeatedLineInterval = 600s;
 
 }  // namespace
 
-std::optional<base::IpAddress> outbound_ip(const base::SocketAddress& peer) {
-    const base::IpAddress any = peer.ip.is_v4() ? base::IpAddress() : base::IpAddress::v6({});
-    const auto socket = base::UdpSocket::bind({any});
-    if (!socket || !socket->connect({peer.ip, 1, peer.scope})) return std::nullopt;
-    const auto local = socket->local_address();
-    return local ? std::optional(local->ip) : std::nullopt;
-}
-
 std::optional<base::SocketAddress> local_outbound_addr(const base::SocketAddress& peer, std::uint16_t port) {
-    const auto ip = outbound_ip(peer);
+    const auto ip = base::outbound_ip(peer);
     if (!ip || !base::is_private_lan_ip(*ip)) return std::nullopt;
     return base::SocketAddress{*ip, port};
 }

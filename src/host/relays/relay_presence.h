@@ -12,9 +12,7 @@
 
 namespace quillomar::host {
 
-/// Returns the local address from which this computer sends to the peer, or std::nullopt if it can't.
-std::optional<base::IpAddress> outbound_ip(const base::SocketAddress& peer);
-/// Like outbound_ip(), but only returns addresses of private networks. `port` is added to the result.
+/// Like base::outbound_ip(), but only returns addresses of private networks. `port` is added to the result.
 std::optional<base::SocketAddress> local_outbound_addr(const base::SocketAddress& peer, std::uint16_t port);
 
 /// Reports to each relay the address at which controllers can reach the host. This is the address from which
