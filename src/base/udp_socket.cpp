@@ -1,5 +1,6 @@
 #include "base/udp_socket.h"
 
+#include <netinet/in.h>
 #include <netinet/udp.h>
 #include <poll.h>
 #include <sys/socket.h>
@@ -160,7 +161,11 @@ void OutgoingBatch::add(ByteView datagram, const SocketAddress& target) {
 std::expected<UdpSocket, IoError> UdpSocket::bind(const SocketAddress& local) {
     TRY(FileDescriptor fd, open(local, SOCK_DGRAM));
     TRY_DO(bind_to(fd.get(), local));
-    return UdpSocket(std::move(fd));
+    UdpSocket socket(std::move(fd));
+    // Allows routers to fragment datagrams that are too large for a VPN or a mobile network. Otherwise they
+    // report the MTU instead, but many firewalls drop these reports, and large datagrams never arrive.
+    if (local.ip.is_v4()) TRY_DO(socket.set_option(IPPROTO_IP, IP_MTU_DISCOVER, IP_PMTUDISC_DONT));
+    return socket;
 }
 
 Outcome<IoError> UdpSocket::connect(const SocketAddress& peer) const {

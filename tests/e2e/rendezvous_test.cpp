@@ -165,6 +165,15 @@ TEST_F(RendezvousTest, TwoHomesConnectDirectlyThroughTheirRouters) {
     EXPECT_EQ(path_of(connect_in_time_from(other)), "direct") << "the relay knows the host's new address";
 }
 
+TEST_F(RendezvousTest, DirectPathMayLeadThroughAVpn) {
+    const Home one(*internet_, 1), other(*internet_, 2);
+    // The VPN has a smaller MTU, and its error messages are lost.
+    one.block("ip length > 1400 ip frag-off & 0x4000 != 0");
+    singapore_->start();
+    start_host(one);
+    EXPECT_EQ(path_of(connect_in_time_from(other)), "direct");
+}
+
 TEST_F(RendezvousTest, RelayIsUsedIfRoutersBlockTheDirectPath) {
     const Home one(*internet_, 1), other(*internet_, 2, Nat::PortPerDestination);
     other.block("tcp dport 21230");
