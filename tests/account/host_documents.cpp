@@ -72,7 +72,7 @@ Result trust_snapshot(State& state, const Call& call) {
     for (const std::string& key : keys) governance.push_back(access_entry(*key_of(base::from_hex(key))));
     for (const DeviceGrant& grant : state.grants) {
         const bool counts = grant.tenant_root_id == account && grant.status == "APPLIED" &&
-                            std::ranges::count(keys, grant.device_pubkey) == 0;
+                            utc_now() < grant.not_after && std::ranges::count(keys, grant.device_pubkey) == 0;
         if (!counts) continue;
         devices.push_back(access_entry(*key_of(base::from_hex(grant.device_pubkey)), {}, "device_pubkey"));
         devices.back()["not_after_ms"] =
