@@ -36,11 +36,9 @@ bool is_sequenced(const InputEventPacket& event) {
 
 }  // namespace
 
-StreamStep InputRouting::route(protocol::Frame& frame, Instant now) {
+StreamStep InputRouting::receive(const protocol::Frame& frame, Instant now) {
     trace_input("received input-channel frame payload={} packet_seq={} bytes={}",
                 enumerator_name(frame.payload_type), frame.seq, frame.payload.size());
-    if (frame.payload_type != PayloadType::InputEvent) return {};
-    if (!link_.open(frame, "    [stream-input] ignoring undecryptable InputEvent")) return {};
     if (injection_->is_overloaded()) return {};  // not acknowledged, so the controller sends it again
     auto event = InputEventPacket::decode(frame.payload);
     if (!event) {

@@ -19,9 +19,8 @@ class InputRouting : public SessionPart {
           backend_(backend),
           injection_(std::make_unique<InjectionThread>(backend, link.waker)) {}
 
-    /// Handles an encrypted frame of the input channel. Drops it if it can't be decrypted. A decrypted frame
-    /// with an invalid event ends the session.
-    StreamStep route(protocol::Frame& frame, Instant now);
+    /// Handles a decrypted input event. An invalid one ends the session.
+    StreamStep receive(const protocol::Frame& frame, Instant now);
 
     /// Returns true if all received events have been injected.
     bool idle() const { return injection_->idle(); }

@@ -39,10 +39,14 @@ class Desktop : public MockBackend {
 class InputRoutingTest : public ::testing::Test {
  protected:
     Frame frame_of(const InputEventPacket& event) {
-        return session.from_controller(PayloadType::InputEvent, event.encode().value(), Channel::Input);
+        Frame frame;
+        frame.payload_type = PayloadType::InputEvent;
+        frame.payload = event.encode().value();
+        frame.seq = ++frame_seq;
+        return frame;
     }
-    void route(Frame frame) {
-        EXPECT_TRUE(routing.route(frame, now));
+    void route(const Frame& frame) {
+        EXPECT_TRUE(routing.receive(frame, now));
         while (!routing.idle()) std::this_thread::yield();
         EXPECT_TRUE(routing.housekeeping(now));
     }
@@ -61,6 +65,7 @@ class InputRoutingTest : public ::testing::Test {
     }
 
     Instant now = base::monotonic_now();
+    std::uint64_t frame_seq = 0;
     testing::MemorySession session;
     Desktop desktop;
     InputRouting routing{session.link, desktop};
@@ -124,8 +129,8 @@ TEST_F(InputRoutingTest, AcknowledgementsCoverAppliedEvents) {
 
 TEST_F(InputRoutingTest, LongTextDoesntBlockTheSession) {
     const auto type = [&](std::uint64_t id) {
-        Frame frame = frame_of({.event_id = id, .body = KeyboardPayload{.hid_usage = 4}});
-        EXPECT_TRUE(routing.route(frame, now));
+        EXPECT_TRUE(
+            routing.receive(frame_of({.event_id = id, .body = KeyboardPayload{.hid_usage = 4}}), now));
     };
     {
         std::lock_guard slow(desktop.typing);
@@ -148,8 +153,8 @@ TEST_F(InputRoutingTest, InputBeforeTheCloseMessageIsStillApplied) {
     constexpr std::uint64_t kKeys = 100;
     std::unique_lock slow(desktop.typing);
     for (std::uint64_t id = 1; id <= kKeys; ++id) {
-        Frame frame = frame_of({.event_id = id, .body = KeyboardPayload{.hid_usage = 4}});
-        EXPECT_TRUE(routing.route(frame, now));
+        EXPECT_TRUE(
+            routing.receive(frame_of({.event_id = id, .body = KeyboardPayload{.hid_usage = 4}}), now));
     }
     const Instant start = base::monotonic_now();
     routing.finish();
@@ -173,17 +178,10 @@ TEST_F(InputRoutingTest, PointerMovesAreUnacknowledgedAndLateOnesSkipped) {
     EXPECT_EQ(ack(), std::nullopt);
 }
 
-TEST_F(InputRoutingTest, OnlyAuthenticatedInvalidEventsEndTheSession) {
-    const Frame good = frame_of({.event_id = 1, .body = KeyboardPayload{.hid_usage = 4}});
-    Frame forged = good;
-    forged.payload[0] ^= 1;
-    route(forged);
-    route(good);
-    route(good);  // duplicated by the network
-    EXPECT_EQ(desktop.state().keys.size(), 1U);
-
-    Frame senseless = session.from_controller(PayloadType::InputEvent, Bytes(10), Channel::Input);
-    const StreamStep step = routing.route(senseless, now);
+TEST_F(InputRoutingTest, InvalidEventsEndTheSession) {
+    Frame senseless;
+    senseless.payload = Bytes(10);
+    const StreamStep step = routing.receive(senseless, now);
     ASSERT_FALSE(step);
     EXPECT_EQ(step.error().text, "parse input: BufferTooSmall");
 }

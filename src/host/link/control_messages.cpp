@@ -43,25 +43,19 @@ Outcome<std::string> send_pong(SessionLink& link, ByteView ping, std::string_vie
     return send(link, fmt::format("{} pong", label), control_frame(PayloadType::ControlPing, to_bytes(ping)));
 }
 
-std::optional<protocol::HostInfoRequestBody> answer_host_info_request(SessionLink& link, Frame& request,
-                                                                      std::string_view label) {
-    const std::string complaint =
-        fmt::format("[session] ignoring undecryptable {} ControlHostInfoRequest", label);
-    if (!link.open(request, complaint)) return std::nullopt;
-    const auto controller = protocol::HostInfoRequestBody::decode(request.payload);
+void send_host_info(SessionLink& link, std::string_view label) {
     const auto version = protocol::HostVersion::parse(base::kVersion);
     if (!version) {
         fmt::print(stderr,
                    "[session] {} ControlHostInfoRequest: this build cannot describe itself; not answering\n",
                    label);
-        return controller;
+        return;
     }
     const protocol::HostInfoBody info{
         .version = *version, .platform = protocol::HostPlatform::Linux, .capabilities = kHostCapabilities};
     const auto sent = send(link, fmt::format("{} ControlHostInfo", label),
                            control_frame(PayloadType::ControlHostInfo, info.encode()));
     if (!sent) fmt::print(stderr, "[session] {}\n", sent.error());
-    return controller;
 }
 
 Outcome<std::string> send_display_capability_ack(SessionLink& link, const protocol::HintBody& hint,

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -22,11 +21,8 @@ namespace quillomar::host {
 /// Answers a ping once, with the same payload.
 Outcome<std::string> send_pong(SessionLink& link, ByteView ping, std::string_view label);
 
-/// Sends information about this host to the controller. Returns what the request contains about the
-/// controller, or std::nullopt if it can't be decrypted.
-std::optional<protocol::HostInfoRequestBody> answer_host_info_request(SessionLink& link,
-                                                                      protocol::Frame& request,
-                                                                      std::string_view label);
+/// Sends information about this host to the controller. Failures are only logged.
+void send_host_info(SessionLink& link, std::string_view label);
 
 /// `applied` is the new size of the video, and `display` is the area of the host's display.
 Outcome<std::string> send_display_capability_ack(SessionLink& link, const protocol::HintBody& hint,

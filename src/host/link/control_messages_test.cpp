@@ -20,20 +20,12 @@ TEST_F(ControlMessagesTest, PongReturnsThePayloadOfThePing) {
     }
 }
 
-TEST_F(ControlMessagesTest, HostInfoIsSentOnlyToTheController) {
-    Frame request =
-        session.from_controller(PayloadType::ControlHostInfoRequest,
-                                HostInfoRequestBody{HostInfoRequestBody::kChunkedClipboard}.encode());
-    Frame copy = request;
-    EXPECT_EQ(answer_host_info_request(session.link, request, "mid-stream"),
-              HostInfoRequestBody{HostInfoRequestBody::kChunkedClipboard});
+TEST_F(ControlMessagesTest, HostInfoDescribesThisHost) {
+    send_host_info(session.link, "mid-stream");
     EXPECT_EQ(HostInfoBody::decode(session.sent_one(PayloadType::ControlHostInfo)),
               (HostInfoBody{.version = HostVersion::parse(base::kVersion).value(),
                             .platform = HostPlatform::Linux,
                             .capabilities = 3}));
-
-    EXPECT_EQ(answer_host_info_request(session.link, copy, "mid-stream"), std::nullopt);
-    EXPECT_TRUE(session.sent().empty());
 }
 
 TEST_F(ControlMessagesTest, ProbeListsTheSupportedCodecs) {

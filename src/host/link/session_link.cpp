@@ -13,10 +13,11 @@ Outcome<transport::SessionError> SessionLink::seal(protocol::Frame& frame) {
     return send.encrypt_frame(frame);
 }
 
-bool SessionLink::open(protocol::Frame& frame, std::string_view complaint) {
+bool SessionLink::open(protocol::Frame& frame) {
     const auto opened = receive.decrypt_frame(frame);
     if (!opened && unauthenticated_log.allows_line(base::monotonic_now())) {
-        fmt::print(stderr, "{}: {}\n", complaint, base::debug(opened.error()));
+        fmt::print(stderr, "    [session] ignoring undecryptable {}: {}\n", base::debug(frame.payload_type),
+                   base::debug(opened.error()));
     }
     return opened.has_value();
 }

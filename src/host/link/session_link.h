@@ -32,8 +32,8 @@ struct SessionLink {
     Outcome<transport::SessionError> seal(protocol::Frame& frame);
 
     /// Decrypts a frame. Returns false if that fails, because the frame is a duplicate or comes from an
-    /// unknown sender. This is logged as `complaint: ...`, with a limited number of lines per second.
-    bool open(protocol::Frame& frame, std::string_view complaint);
+    /// unknown sender. This is logged, with a limited number of lines per second.
+    bool open(protocol::Frame& frame);
 
     /// Encrypts a frame and sends it to the controller. Errors are messages for the log, such as `encrypt
     /// what: ...` or `send what: ...`.

@@ -9,10 +9,10 @@ TEST(SessionLink, ForgedFramesDontFloodTheLog) {
     for (int i = 0; i < 2000; ++i) {
         protocol::Frame forged = session.from_controller(protocol::PayloadType::ControlPing, Bytes(8));
         forged.payload[0] ^= 1;
-        EXPECT_FALSE(session.link.open(forged, "ignoring undecryptable ControlPing"));
+        EXPECT_FALSE(session.link.open(forged));
     }
     const std::string log = ::testing::internal::GetCapturedStderr();
-    EXPECT_TRUE(log.starts_with("ignoring undecryptable ControlPing: AeadOpenFailed\n")) << log;
+    EXPECT_TRUE(log.starts_with("    [session] ignoring undecryptable ControlPing: AeadOpenFailed\n")) << log;
     EXPECT_LT(std::count(log.begin(), log.end(), '\n'), 100);
 }
 

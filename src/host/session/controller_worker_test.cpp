@@ -744,6 +744,44 @@ TEST_F(ControllerWorkerTest, UnauthenticatedFramesHaveNoEffect) {
     EXPECT_EQ(end_reason(), "controller sent ControlClose code=0");
 }
 
+TEST_F(ControllerWorkerTest, OnlyEncryptedMessagesAreObeyed) {
+    const protocol::InputEventPacket key{.event_id = 1, .body = protocol::KeyboardPayload{.hid_usage = 4}};
+    const auto mode = protocol::SetDisplayResolutionBody::make(0, 640, 384, 0, false).value();
+    connect();
+    ASSERT_TRUE(controller.sees(100));
+    const std::pair<PayloadType, Bytes> messages[] = {
+        {PayloadType::InputEvent, key.encode().value()},
+        {PayloadType::ControlSetDisplayResolution, mode.encode()},
+        {PayloadType::ControlVideoOptions, protocol::VideoOptionsBody{.codec = VideoCodec::Vp8}.encode()},
+        {PayloadType::ControlPing, Bytes(8)},
+        {PayloadType::ControlHostInfoRequest, protocol::HostInfoRequestBody{}.encode()},
+        {PayloadType::ControlClose, protocol::ControlCloseBody{0, std::nullopt}.encode()}};
+    for (const auto& [type, payload] : messages) {
+        for (const std::uint16_t flags : {std::uint16_t{0}, protocol::Frame::kFlagEncrypted}) {
+            protocol::Frame forged;
+            forged.connection_id = daemon.start.connection_id;
+            forged.seq = 1000;
+            forged.payload_type = type;
+            forged.payload = payload;
+            forged.flags = flags;
+            if (type == PayloadType::InputEvent) forged.channel = protocol::Channel::Input;
+            if (type == PayloadType::InputEvent) forged.stream_id = protocol::Frame::kInputStream;
+            controller.send_raw(forged);
+        }
+    }
+    while (const auto answer = controller.receive(base::monotonic_now() + 500ms))
+        EXPECT_EQ(answer->channel, protocol::Channel::Video) << base::debug(answer->payload_type);
+    EXPECT_TRUE(daemon.desktop->state().keys.empty());
+
+    for (const auto& [type, payload] : messages) {
+        controller.send(
+            type, payload,
+            type == PayloadType::InputEvent ? protocol::Channel::Input : protocol::Channel::Control);
+    }
+    EXPECT_EQ(end_reason(), "controller sent ControlClose code=0");
+    EXPECT_EQ(daemon.desktop->state().keys.size(), 1U) << "the messages themselves are valid";
+}
+
 TEST_F(ControllerWorkerTest, AnswersPingsFiveTimesAndResendsLostChunks) {
     connect();
     const auto video = controller.receive_video();

@@ -76,31 +76,25 @@ std::expected<std::optional<HintBody>, std::string> receive_first_requests(Admit
             session.last_answer.resend_if_repeated(*received, link.listener);
             continue;
         }
-        const PayloadType type = frame.payload_type;
-        if (type == PayloadType::ControlHostInfoRequest && frame.channel == protocol::Channel::Control) {
-            session.answer_host_info_request(frame, kLabel);
-            continue;
-        }
-        if (type == PayloadType::AuthPassword) {
+        if (frame.payload_type == PayloadType::AuthPassword) {
             TRY_DO(answer_repeated_password(link, frame));
             continue;
         }
-        const bool is_request =
-            type == PayloadType::DisplayCapabilityHint || type == PayloadType::ControlVideoOptions;
-        if (type != PayloadType::ControlPing && !is_request) break;
-        const std::string complaint =
-            fmt::format("    [session] ignoring undecryptable pre-stream {}", base::debug(type));
-        if (!link.open(frame, complaint)) continue;
-        if (type == PayloadType::ControlPing) {
+        if (!link.open(frame)) continue;
+        if (frame.payload_type == PayloadType::ControlHostInfoRequest) {
+            session.answer_host_info_request(frame.payload, kLabel);
+        } else if (frame.payload_type == PayloadType::ControlPing) {
             TRY_DO(send_pong(link, frame.payload, kLabel));
-        } else if (type == PayloadType::ControlVideoOptions) {
+        } else if (frame.payload_type == PayloadType::ControlVideoOptions) {
             if (auto options = protocol::VideoOptionsBody::decode(frame.payload))
                 session.first_options = *options;
-        } else {
+        } else if (frame.payload_type == PayloadType::DisplayCapabilityHint) {
             auto decoded = HintBody::decode(frame.payload);
             if (!decoded) return fail("parse hint: " + base::debug(decoded.error()));
             hint = *std::move(decoded);
             if (!session.abilities) deadline = std::min(deadline, base::monotonic_now() + kWindowAfterHint);
+        } else {
+            break;
         }
     }
     return hint;

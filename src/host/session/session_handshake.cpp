@@ -229,8 +229,9 @@ std::expected<HandshakeEnd, std::string> run_handshake(const UnencryptedLink& pl
 
 }  // namespace
 
-void AdmittedSession::answer_host_info_request(Frame& request, std::string_view label) {
-    if (auto reported = host::answer_host_info_request(link, request, label)) abilities = *reported;
+void AdmittedSession::answer_host_info_request(ByteView request, std::string_view label) {
+    abilities = protocol::HostInfoRequestBody::decode(request);
+    send_host_info(link, label);
 }
 
 std::expected<AdmittedSession, std::string> admit_controller(HostSocket& listener,

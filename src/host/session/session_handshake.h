@@ -23,7 +23,7 @@ struct AdmittedSession {
 
     /// Sends information about this host to the controller, and stores what the request contains about the
     /// controller. `label` describes the occasion in the log.
-    void answer_host_info_request(protocol::Frame& request, std::string_view label);
+    void answer_host_info_request(ByteView request, std::string_view label);
 };
 
 /// Receives the ClientHello, and continues until the controller is admitted by its key or a password. Calls

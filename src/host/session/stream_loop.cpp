@@ -29,23 +29,6 @@ std::shared_ptr<platform::Clipboard> open_clipboard(const SessionStartContext& c
     return nullptr;
 }
 
-/// Returns the log message for a frame that can't be decrypted, or an empty string if on_message() doesn't
-/// handle frames of this type.
-std::string_view complaint_about(PayloadType type) {
-    switch (type) {
-        case PayloadType::ControlTestDelay: return "    [qos] ignoring undecryptable TestDelay";
-        case PayloadType::ControlClose: return "    [session] ignoring undecryptable ControlClose";
-        case PayloadType::ControlPing: return "    [session] ignoring undecryptable ControlPing";
-        case PayloadType::VideoRepair: return "    [video-repair] ignoring undecryptable NACK";
-        case PayloadType::ClipboardText: return "    [clipboard] ignoring undecryptable payload";
-        case PayloadType::ControlVideoOptions: return "    [video-options] ignoring undecryptable payload";
-        case PayloadType::DisplayCapabilityHint: return "    [resize] ignoring undecryptable display hint";
-        case PayloadType::ControlSetDisplayResolution:
-            return "    [native-resolution] ignoring undecryptable payload";
-        default: return "";
-    }
-}
-
 }  // namespace
 
 StreamLoop::StreamLoop(AdmittedSession& session, SessionVideo& video, std::unique_ptr<VideoPacer> pacer,
@@ -196,35 +179,31 @@ StreamStep StreamLoop::receive_all() {
 StreamStep StreamLoop::dispatch(ReceivedFrame& received, Instant now) {
     Frame& frame = received.frame;
     if (frame.connection_id != link_.connection_id) return {};
-    if (const std::string_view complaint = complaint_about(frame.payload_type); !complaint.empty()) {
-        if (!link_.open(frame, complaint)) return {};
-        return on_message(frame, received.received_at, now);
-    }
-    // The handlers of these frames check on their own whether the controller has sent them.
+    // open() would reject some of these frames. Their handlers check whether the controller has sent them.
     switch (frame.payload_type) {
         case PayloadType::HsClientHello: replacement_.on_client_hello(received, now); return {};
         case PayloadType::HsClientAuth: return on_client_auth(received, now);
         case PayloadType::AuthPassword: return on_password(frame, now);
-        case PayloadType::ControlHostInfoRequest:
-            if (frame.channel == Channel::Control) session_.answer_host_info_request(frame, "mid-stream");
-            return {};
         default: break;
     }
-    if (frame.channel == Channel::File && frame.stream_id == Frame::kFileStream) {
+    if (frame.channel == Channel::File) {
         files_->receive(std::move(received));
         return {};
     }
-    if (frame.channel == Channel::Input && frame.stream_id == Frame::kInputStream)
-        return input_.route(frame, now);
-    return {};
+    if (!link_.open(frame)) return {};
+    return on_message(frame, received.received_at, now);
 }
 
-StreamStep StreamLoop::on_message(const Frame& decrypted, Instant received_at, Instant now) {
-    const ByteView payload = decrypted.payload;
-    switch (decrypted.payload_type) {
+StreamStep StreamLoop::on_message(const Frame& message, Instant received_at, Instant now) {
+    const ByteView payload = message.payload;
+    switch (message.payload_type) {
+        case PayloadType::InputEvent: return input_.receive(message, now);
         case PayloadType::ControlTestDelay: on_test_delay(payload, received_at); return {};
         case PayloadType::ControlClose: return on_close(payload);
         case PayloadType::ControlPing: pongs_.ping(to_bytes(payload), now); return send_pongs(now);
+        case PayloadType::ControlHostInfoRequest:
+            session_.answer_host_info_request(payload, "mid-stream");
+            return {};
         case PayloadType::VideoRepair: return on_video_repair(payload, now);
         case PayloadType::ClipboardText: on_clipboard(payload, now); return {};
         case PayloadType::ControlVideoOptions: return options_.on_video_options(payload, received_at, now);

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <string_view>
 #include <vector>
 
 #include "host/audio/audio_sender.h"
@@ -40,8 +39,8 @@ class StreamLoop {
     // Handle messages from the controller.
     StreamStep receive_all();
     StreamStep dispatch(ReceivedFrame& received, Instant now);
-    /// Handles a message that was certainly sent by the controller.
-    StreamStep on_message(const protocol::Frame& decrypted, Instant received_at, Instant now);
+    /// Handles a decrypted message. Only the controller can have sent it.
+    StreamStep on_message(const protocol::Frame& message, Instant received_at, Instant now);
     StreamStep on_close(ByteView payload);
     StreamStep send_pongs(Instant now);
     void on_test_delay(ByteView payload, Instant received_at);
