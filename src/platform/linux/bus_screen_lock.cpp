@@ -1,6 +1,7 @@
 #include "platform/linux/bus_screen_lock.h"
 
 #include <fmt/format.h>
+#include <unistd.h>
 
 #include "base/files.h"
 #include "platform/linux/bus.h"
@@ -35,18 +36,24 @@ std::optional<bool> locked_by_desktop() {
 std::optional<bool> locked_by_login_manager() {
     auto bus = Bus::system();
     if (!bus) return std::nullopt;
-    const auto get = [&](const char* path, const char* interface, const char* property) {
-        const BusObject object{"org.freedesktop.login1", path, "org.freedesktop.DBus.Properties"};
-        return bus->call(object, "Get", Bus::Start::No, kTimeout, "ss", interface, property);
-    };
-    // The desktop isn't always the session of this process: the daemon may have been started over SSH.
-    const auto desktop = get("/org/freedesktop/login1/user/self", "org.freedesktop.login1.User", "Display");
-    const char *id = "", *path = "";
-    if (!desktop || sd_bus_message_read(desktop->get(), "v", "(so)", &id, &path) <= 0) return std::nullopt;
-    const auto answer = get(path, "org.freedesktop.login1.Session", "LockedHint");
-    int locked = 0;
-    if (!answer || sd_bus_message_read(answer->get(), "v", "b", &locked) <= 0) return std::nullopt;
-    return locked != 0;
+    const BusObject manager{"org.freedesktop.login1", "/org/freedesktop/login1",
+                            "org.freedesktop.login1.Manager"};
+    const auto sessions = bus->call(manager, "ListSessions", Bus::Start::No, kTimeout, "");
+    if (!sessions || sd_bus_message_enter_container(sessions->get(), 'a', "(susso)") <= 0)
+        return std::nullopt;
+    std::optional<bool> any_locked;
+    const char *id = "", *name = "", *seat = "", *path = "";
+    std::uint32_t user = 0;
+    while (sd_bus_message_read(sessions->get(), "(susso)", &id, &user, &name, &seat, &path) > 0) {
+        if (user != ::getuid()) continue;
+        const BusObject session{manager.service, path, "org.freedesktop.DBus.Properties"};
+        const auto answer = bus->call(session, "Get", Bus::Start::No, kTimeout, "ss",
+                                      "org.freedesktop.login1.Session", "LockedHint");
+        int locked = 0;
+        if (!answer || sd_bus_message_read(answer->get(), "v", "b", &locked) <= 0) return std::nullopt;
+        any_locked = any_locked.value_or(false) || locked != 0;
+    }
+    return any_locked;
 }
 
 bool locks_with_login_screen() {

@@ -188,24 +188,53 @@ TEST(GnomeDisplays, CapturedDisplayCanBeTurnedOff) {
     EXPECT_TRUE(next_frame(*capture()).value()) << "GNOME still runs, and has another display";
 }
 
-TEST(GnomeScreen, IsOnlyShownAgainIfItIsBlankAndNotLocked) {
+/// Turns GNOME's automatic screen lock on or off until it is destroyed.
+class AutomaticLock {
+ public:
+    explicit AutomaticLock(bool on) {
+        const std::filesystem::path settings = folder_ / "glib-2.0/settings";
+        std::filesystem::create_directories(settings);
+        std::ofstream(settings / "keyfile")
+            << "[org/gnome/desktop/screensaver]\nlock-enabled=" << std::boolalpha << on;
+        environment_.set("XDG_CONFIG_HOME", folder_.path().string());
+        environment_.set("GSETTINGS_BACKEND", "keyfile");
+    }
+
+ private:
+    testing::TemporaryFolder folder_;
+    testing::ScopedEnvironment environment_;
+};
+
+TEST(GnomeScreen, IsOnlyShownAgainIfItIsCertainlyNotLocked) {
     const testing::MessageBus bus;
     struct {
-        std::uint32_t blank_seconds;
-        bool locked;
+        const char* description;
+        std::uint32_t blank_seconds, idle_seconds;
+        bool locks_automatically;
+        std::optional<bool> locked;
         bool shown;
-    } cases[] = {{60, false, true}, {60, true, false}, {5, false, false}, {0, false, false}};
-    for (const auto& [blank_seconds, locked, shown] : cases) {
+    } cases[] = {{"blank", 60, 360, false, false, true},
+                 {"not blank", 0, 360, false, false, false},
+                 {"locked by the user, which wasn't reported", 60, 60, false, false, false},
+                 {"may be locked at this moment", 60, 360, true, false, false},
+                 {"locked by a program", 60, 360, false, true, false},
+                 {"no login manager", 60, 360, false, std::nullopt, false}};
+    for (const auto& each : cases) {
         base::Guarded<bool> ended;
-        const testing::LoginManager login_manager(locked);
-        const testing::BusProgram screen({"org.gnome.Shell.ScreenShield"}, [&](sd_bus_message* call) {
-            if (sd_bus_message_is_method_call(call, nullptr, "GetActiveTime"))
-                return sd_bus_reply_method_return(call, "u", blank_seconds);
-            ended.set(sd_bus_message_is_method_call(call, nullptr, "SetActive"));
-            return sd_bus_reply_method_return(call, "");
-        });
+        const AutomaticLock automatic_lock(each.locks_automatically);
+        std::optional<testing::LoginManager> login_manager;
+        if (each.locked) login_manager.emplace(*each.locked);
+        const testing::BusProgram gnome(
+            {"org.gnome.Shell.ScreenShield", "org.gnome.Mutter.IdleMonitor"}, [&](sd_bus_message* call) {
+                if (sd_bus_message_is_method_call(call, nullptr, "GetActiveTime"))
+                    return sd_bus_reply_method_return(call, "u", each.blank_seconds);
+                if (sd_bus_message_is_method_call(call, nullptr, "GetIdletime"))
+                    return sd_bus_reply_method_return(call, "t", std::uint64_t{1000} * each.idle_seconds);
+                ended.set(sd_bus_message_is_method_call(call, nullptr, "SetActive"));
+                return sd_bus_reply_method_return(call, "");
+            });
         end_blank_gnome_screen();
-        EXPECT_EQ(ended.get(), shown) << blank_seconds << " seconds, locked: " << locked;
+        EXPECT_EQ(ended.get(), each.shown) << each.description;
     }
 }
 

@@ -6,7 +6,9 @@
 #include <cmath>
 #include <map>
 
+#include "base/child_process.h"
 #include "base/crc32c.h"
+#include "base/files.h"
 #include "base/poll.h"
 #include "platform/linux/bus_screen_lock.h"
 
@@ -96,6 +98,18 @@ std::expected<std::string, CaptureError> create_session(Bus& bus) {
     return fail(locked ? PermissionDenied{CaptureResource::Screen} : std::move(session).error());
 }
 
+/// Returns false if the user has turned off the automatic screen lock.
+bool gnome_locks_idle_screen() {
+    auto program =
+        base::ChildProcess::start({"gsettings", "get", "org.gnome.desktop.screensaver", "lock-enabled"},
+                                  {.input = "/dev/null", .errors = "/dev/null", .pipe_output = true});
+    if (!program) return true;
+    constexpr std::size_t kMaxAnswer = 16;
+    const auto answer = base::read_file(program->output(), kMaxAnswer);
+    program->wait();
+    return !answer || text_of(*answer) != "false\n";
+}
+
 }  // namespace
 
 std::expected<std::vector<GnomeDisplay>, CaptureError> gnome_displays(Bus& bus) {
@@ -156,17 +170,24 @@ bool turn_on_gnome_displays() {
 }
 
 void end_blank_gnome_screen() {
-    // If automatic locking is on, GNOME locks the screen soon after blanking it. Ending a blank screen at
-    // that moment could unlock it.
-    constexpr std::uint32_t kMinSeconds = 15;
+    // Ending a blank screen also unlocks it. GNOME doesn't report on the desktop's bus whether it is locked,
+    // so all of this must be certain:
+    // - The user hasn't locked it. They would have used the mouse or the keyboard right before.
+    // - GNOME doesn't lock it on its own, because that could happen right now.
+    // - No other program has locked it.
+    constexpr std::uint64_t kMinSecondsWithoutInput = 5;
     const BusObject screen{"org.gnome.Shell.ScreenShield", "/org/gnome/ScreenSaver", "org.gnome.ScreenSaver"};
+    const BusObject input{"org.gnome.Mutter.IdleMonitor", "/org/gnome/Mutter/IdleMonitor/Core",
+                          "org.gnome.Mutter.IdleMonitor"};
     auto bus = Bus::session();
     if (!bus) return;
-    const auto blank = ask(*bus, screen, "GetActiveTime", "");
-    std::uint32_t seconds = 0;
-    if (blank) sd_bus_message_read(blank->get(), "u", &seconds);
-    // The lock is checked last, because a busy GNOME can take seconds to answer.
-    if (seconds >= kMinSeconds && locked_by_login_manager() == false)
+    const auto blank = ask(*bus, screen, "GetActiveTime", ""), idle = ask(*bus, input, "GetIdletime", "");
+    std::uint32_t blank_seconds = 0;
+    std::uint64_t idle_ms = 0;
+    if (blank) sd_bus_message_read(blank->get(), "u", &blank_seconds);
+    if (idle) sd_bus_message_read(idle->get(), "t", &idle_ms);
+    if (blank_seconds == 0 || idle_ms / 1000 < blank_seconds + kMinSecondsWithoutInput) return;
+    if (!gnome_locks_idle_screen() && locked_by_login_manager() == false)
         (void)ask(*bus, screen, "SetActive", "b", 0);
 }
 

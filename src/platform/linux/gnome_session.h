@@ -29,7 +29,7 @@ std::expected<std::vector<GnomeDisplay>, CaptureError> gnome_displays(Bus& bus);
 bool turn_on_gnome_displays();
 
 /// Shows the desktop again if GNOME has blanked the screen of an idle computer. GNOME allows no session then,
-/// even if the screen isn't locked. Does nothing if it is locked.
+/// even if the screen isn't locked. Does nothing if the screen could be locked.
 void end_blank_gnome_screen();
 
 /// A session in which GNOME lets this process capture and control the desktop. GNOME shows an icon in its top

@@ -92,17 +92,21 @@ class BusProgram {
     base::Thread thread_;
 };
 
-/// Simulates the login manager for a user who has two sessions: a desktop, and a login over SSH to which this
-/// process belongs. Only the desktop can be locked.
+/// Simulates the login manager. This user has two sessions: a login over SSH, and a desktop that can be
+/// locked. The desktop of another user is always locked.
 class LoginManager : public BusProgram {
  public:
     explicit LoginManager(bool locked)
         : BusProgram({"org.freedesktop.login1"}, [=](sd_bus_message* call) {
-              constexpr const char* kDesktop = "/org/freedesktop/login1/session/_32";
-              const std::string_view path = sd_bus_message_get_path(call);
-              if (path == "/org/freedesktop/login1/user/self")
-                  return sd_bus_reply_method_return(call, "v", "(so)", "2", kDesktop);
-              return sd_bus_reply_method_return(call, "v", "b", int{locked && path == kDesktop});
+              constexpr const char *kOther = "/session/1", *kSsh = "/session/2", *kDesktop = "/session/3";
+              if (sd_bus_message_is_method_call(call, nullptr, "ListSessions")) {
+                  return sd_bus_reply_method_return(call, "a(susso)", 3, "1", ::getuid() + 1, "", "", kOther,
+                                                    "2", ::getuid(), "", "", kSsh, "3", ::getuid(), "", "",
+                                                    kDesktop);
+              }
+              const std::string_view session = sd_bus_message_get_path(call);
+              return sd_bus_reply_method_return(call, "v", "b",
+                                                int{session == kOther || (locked && session == kDesktop)});
           }) {}
 };
 
