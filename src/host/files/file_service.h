@@ -16,6 +16,10 @@ namespace quillomar::host {
 
 /// Serves a session's file channel on a separate thread, so that slow disks and large files don't delay the
 /// video. The stream loop passes on the frames of this channel and limits the bandwidth.
+///
+/// If the session sends nothing for a second, the service sends an empty message. On a busy computer,
+/// encoding a video frame can take so long that the controller would otherwise assume that the connection is
+/// lost.
 class FileService : public SessionPart {
  public:
     /// Takes over the encryption of the file channel from the link. Errors are messages for the log.

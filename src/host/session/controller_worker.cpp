@@ -84,6 +84,8 @@ SessionOutcome serve(HostSocket& listener, AdmittedSession& session,
     auto start = start_video(default_first_target(display));
     log_stage(7, "Recv DisplayCapabilityHint (DISPLAY-ADAPTIVE §028) → negotiate dims");
     TRY(const RebuildTarget target, first_target(session, *backend, display));
+    // Started before anything that can take long, because it also keeps the connection alive.
+    TRY(auto files, start_files(session));
 
     const codec::Size size = target.size;
     log_stage(8, fmt::format("Init {} encoder + video::Packer at {}x{}", codec_name(target.codec), size.width,
@@ -101,7 +103,6 @@ SessionOutcome serve(HostSocket& listener, AdmittedSession& session,
 
     // All this happens while the first video frame is being encoded.
     TRY(auto pacer, spawn_video_pacer(listener));
-    TRY(auto files, start_files(session));
     auto audio = start_audio(session.link, *backend, context.real_desktop, notice);
     std::optional<StreamLoop> loop(std::in_place, session, video, std::move(pacer), std::move(audio),
                                    std::move(files), context);

@@ -465,10 +465,17 @@ TEST_F(ControllerWorkerTest, NoEncoderIsCreatedForAnUntrustedController) {
 /// Takes as long as on a slow computer.
 class SlowEncoder : public codec::VideoEncoder {
  public:
-    explicit SlowEncoder(std::unique_ptr<codec::VideoEncoder> encoder) : encoder_(std::move(encoder)) {}
+    SlowEncoder(std::unique_ptr<codec::VideoEncoder> encoder, Duration time)
+        : encoder_(std::move(encoder)), time_(time) {}
+    static std::shared_ptr<SpareEncoder> create(Duration time) {
+        return std::make_shared<SpareEncoder>([time](const RebuildTarget& target) -> SpareEncoder::Built {
+            TRY(auto encoder, build_video_encoder(target));
+            return std::make_unique<SlowEncoder>(std::move(encoder), time);
+        });
+    }
 
     Outcome<codec::CodecError> encode(const platform::CapturedFrame& frame) override {
-        std::this_thread::sleep_for(300ms);
+        std::this_thread::sleep_for(time_);
         return encoder_->encode(frame);
     }
     std::expected<std::optional<codec::EncodedFrame>, codec::CodecError> collect() override {
@@ -484,15 +491,25 @@ class SlowEncoder : public codec::VideoEncoder {
 
  private:
     std::unique_ptr<codec::VideoEncoder> encoder_;
+    Duration time_;
 };
+
+/// Otherwise controllers would connect again and again, and never show the first video frame.
+TEST_F(ControllerWorkerTest, HostIsNeverSilentWhileItEncodes) {
+    daemon.start.encoders = SlowEncoder::create(3s);
+    connect();
+    bool video = false;
+    for (const Instant end = base::monotonic_now() + 5s; base::monotonic_now() < end;) {
+        const auto frame = controller.receive(base::monotonic_now() + 2500ms);
+        ASSERT_TRUE(frame);
+        video |= frame->payload_type == PayloadType::VideoChunk;
+    }
+    EXPECT_TRUE(video) << "the second frame is being encoded";
+}
 
 /// Otherwise files would be held back on slow computers.
 TEST_F(ControllerWorkerTest, EncodingTimeDoesntCountAsNetworkDelay) {
-    daemon.start.encoders =
-        std::make_shared<SpareEncoder>([](const RebuildTarget& target) -> SpareEncoder::Built {
-            TRY(auto encoder, build_video_encoder(target));
-            return std::make_unique<SlowEncoder>(std::move(encoder));
-        });
+    daemon.start.encoders = SlowEncoder::create(300ms);
     ::testing::internal::CaptureStderr();
     connect();
     for (std::uint8_t grey = 100; grey < 110; ++grey) {
