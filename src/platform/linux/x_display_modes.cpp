@@ -25,7 +25,6 @@ struct Crtc {
         width = static_cast<int>(sideways() ? to.height : to.width);
         height = static_cast<int>(sideways() ? to.width : to.height);
     }
-    bool operator==(const Crtc&) const = default;
 };
 
 std::uint32_t refresh_of(const XRRModeInfo& mode) {
@@ -76,21 +75,11 @@ class Layout {
             if (!found && mode == requested) found = &candidate;
         });
         if (!found) return false;
-        const std::vector<Crtc> before = crtcs_;
-        std::vector<Crtc> after = crtcs_;
-        Crtc& crtc = after[static_cast<std::size_t>(shown() - crtcs_.data())];
-        const Crtc old = crtc;
-        crtc.set_mode(*found);
-        // Displays on the right don't move down or up, even if they are also below. Otherwise, they wouldn't
-        // return to their place when the old mode is restored.
-        for (Crtc& other : after) {
-            if (other.x >= old.x + old.width) {
-                other.x += crtc.width - old.width;
-            } else if (other.y >= old.y + old.height) {
-                other.y += crtc.height - old.height;
-            }
-        }
-        return arrange(before, after) || (arrange(after, before), false);
+        const Crtc before = *shown();
+        if (found->id == before.mode) return true;
+        Crtc after = before;
+        after.set_mode(*found);
+        return replace(after) || (replace(before), false);
     }
 
  private:
@@ -128,21 +117,20 @@ class Layout {
         }
     }
 
-    /// Applies the new arrangement. The X screen must contain all active CRTCs at any time, so those that
-    /// change are turned off while it is resized.
-    bool arrange(const std::vector<Crtc>& from, const std::vector<Crtc>& to) {
+    /// Replaces the CRTC with the same id. The X screen must contain all active CRTCs at any time, so this
+    /// one is turned off while the screen is resized.
+    bool replace(const Crtc& crtc) {
+        *std::ranges::find(crtcs_, crtc.id, &Crtc::id) = crtc;
         int width = 0, height = 0;
-        for (const Crtc& crtc : to) {
-            width = std::max(width, crtc.x + crtc.width);
-            height = std::max(height, crtc.y + crtc.height);
+        for (const Crtc& each : crtcs_) {
+            width = std::max(width, each.x + each.width);
+            height = std::max(height, each.y + each.height);
         }
         int min_width = 0, min_height = 0, max_width = 0, max_height = 0;
         XRRGetScreenSizeRange(server_, root_, &min_width, &min_height, &max_width, &max_height);
         if (width > max_width || height > max_height) return false;
 
-        for (std::size_t i = 0; i < to.size(); ++i) {
-            if (from[i] != to[i]) configure(to[i].id, 0, 0, None, RR_Rotate_0, {});
-        }
+        configure(crtc.id, 0, 0, None, RR_Rotate_0, {});
         const int screen = DefaultScreen(server_);
         const auto millimetres = [](int pixels, int old_millimetres, int old_pixels) {
             return std::max(pixels * old_millimetres / std::max(old_pixels, 1), 1);
@@ -151,14 +139,7 @@ class Layout {
             server_, root_, width, height,
             millimetres(width, DisplayWidthMM(server_, screen), DisplayWidth(server_, screen)),
             millimetres(height, DisplayHeightMM(server_, screen), DisplayHeight(server_, screen)));
-        bool arranged = true;
-        for (std::size_t i = 0; i < to.size(); ++i) {
-            const Crtc& crtc = to[i];
-            if (from[i] != crtc) {
-                arranged &= configure(crtc.id, crtc.x, crtc.y, crtc.mode, crtc.rotation, crtc.outputs);
-            }
-        }
-        return arranged;
+        return configure(crtc.id, crtc.x, crtc.y, crtc.mode, crtc.rotation, crtc.outputs);
     }
 
     bool configure(RRCrtc id, int x, int y, RRMode mode, Rotation rotation, std::vector<RROutput> outputs) {

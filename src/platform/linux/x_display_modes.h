@@ -8,7 +8,8 @@ class XDisplayModes : public DisplayModes {
  public:
     std::optional<DisplayMode> current(std::uint32_t display) override;
     std::vector<DisplayMode> available(std::uint32_t display) override;
-    /// Also moves the displays to the right and below, so that they don't overlap.
+    /// Other displays keep their places, even if a larger mode overlaps them. Otherwise, they wouldn't always
+    /// return to the same place when the old mode is restored.
     bool set(std::uint32_t display, const DisplayMode& mode) override;
 };
 
