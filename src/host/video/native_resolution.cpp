@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-
 #include "host/link/control_messages.h"
 
 namespace quillomar::host {
@@ -23,7 +21,7 @@ NativeResolution::NativeResolution(SessionLink& link, SessionVideo& video, Video
 }
 
 void NativeResolution::restart(Instant) {
-    done_.clear();
+    done_.reset();
     send_first_resolutions();
 }
 
@@ -37,7 +35,7 @@ void NativeResolution::on_set_display_resolution(ByteView payload, Instant now) 
     if (!request) {
         fmt::print(stderr, "    [native-resolution] ignoring bad set-display-resolution: {}\n",
                    base::debug(request.error()));
-    } else if (request->display_request_seq != 0 && std::ranges::equal(payload, done_)) {
+    } else if (request->display_request_seq != 0 && done_ == *request) {
         log_failure("supported-resolutions repeat failed",
                     send_supported_resolutions(request->display_index, request->display_request_seq,
                                                "repeated-native-resolution"));
@@ -55,12 +53,19 @@ void NativeResolution::on_set_display_resolution(ByteView payload, Instant now) 
 
 StreamStep NativeResolution::housekeeping(Instant now) {
     if (const auto due = requests_.poll(now)) apply(*due, "coalesced", now);
+    if (options_.display() != reported_display_) {
+        // Controllers ignore modes with an older number than that of the last answer.
+        const Request last = done_.value_or(Request());
+        log_failure(
+            "supported-resolutions refresh failed",
+            send_supported_resolutions(last.display_index, last.display_request_seq, "display-changed"));
+    }
     return {};
 }
 
 void NativeResolution::apply(const Request& request, std::string_view source, Instant now) {
     const auto applied = displays_.apply(*video_.source.backend, request);
-    done_ = request.encode();
+    done_ = request;
     if (!applied) {
         fmt::print(
             stderr,
@@ -86,6 +91,7 @@ void NativeResolution::apply(const Request& request, std::string_view source, In
 Outcome<std::string> NativeResolution::send_supported_resolutions(std::uint8_t display_index,
                                                                   std::uint16_t request,
                                                                   std::string_view label) {
+    reported_display_ = options_.display();
     TRY(const auto resolutions,
         modes_->supported_resolutions(*video_.source.backend, display_index, request));
     return host::send_supported_resolutions(link_, resolutions, label);

@@ -23,7 +23,7 @@ class NativeResolution : public SessionPart {
 
     /// Sends the available modes.
     void restart(Instant now) override;
-    /// Carries out a delayed request.
+    /// Carries out a delayed request, and sends the modes again if a local user has changed the mode.
     StreamStep housekeeping(Instant now) override;
     Instant next_due() const override { return requests_.next_due(); }
 
@@ -41,7 +41,8 @@ class NativeResolution : public SessionPart {
     const std::shared_ptr<DisplayModeSwitch> modes_;
     SessionDisplayModes displays_{modes_};
     base::RequestCoalescer<Request> requests_{2s};
-    Bytes done_;  ///< last completed request; if it is repeated, only its answer is sent again
+    std::optional<Request> done_;  ///< last request; if it is repeated, only its answer is sent again
+    std::optional<PrimaryDisplayGeometry> reported_display_;  ///< the display when its modes were last sent
 };
 
 }  // namespace quillomar::host

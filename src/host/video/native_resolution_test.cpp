@@ -135,10 +135,19 @@ TEST_F(NativeResolutionTest, RefusalReportsTheCurrentDisplayMode) {
     EXPECT_EQ(refusal.pixels->display_request_seq, 9);
 }
 
-TEST_F(NativeResolutionTest, VideoFollowsEveryDisplayModeChange) {
+TEST_F(NativeResolutionTest, VideoAndReportFollowEveryDisplayModeChange) {
+    ask(320, 240, 5);
+    reported_resolutions();
+    EXPECT_TRUE(resolution->housekeeping(now));
+    EXPECT_EQ(reported_resolutions().current_width, 0) << "nothing has changed";
+
     desktop->modes->displays.change([](auto& displays) { displays[kDisplay].current = 2; });
     now += 1s;
     EXPECT_EQ(next_size(), (Size{480, 480}));
+    EXPECT_TRUE(resolution->housekeeping(now));
+    const SupportedResolutionsBody report = reported_resolutions();
+    EXPECT_EQ(report.current_width, 480);
+    EXPECT_EQ(report.pixels->display_request_seq, 5) << "controllers ignore older numbers";
 }
 
 }  // namespace

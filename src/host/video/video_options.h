@@ -31,6 +31,8 @@ class VideoOptions : public SessionPart {
     /// Call this when the controller has changed the display mode. Shows all pixels of the display, and
     /// returns the size that the video will have.
     codec::Size show_whole_display(Instant now);
+    /// Returns the display when the video was last adapted to it.
+    const std::optional<PrimaryDisplayGeometry>& display() const { return display_; }
 
     /// Carries out delayed changes, and starts to use a pipeline that is ready.
     StreamStep housekeeping(Instant now) override;
