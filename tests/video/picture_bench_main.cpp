@@ -112,7 +112,7 @@ void measure_view(QSize size) {
         {.frame = bridge::VideoFrame{
              .width = kWidth, .height = kHeight, .display_path = bridge::DisplayPathDto::Texture}});
     run_for(500ms);
-    const QRect placed = view.placed_frame().toRect();
+    const QRect placed = view.placed_frame();
     const auto while_the_window_works = [](auto work) {
         QEventLoop loop;
         std::thread library_thread([&] {

@@ -50,6 +50,7 @@ TEST_F(RemoteInputTest, UserInputReachesTheHost) {
     // libdbus and Qt's use of it leak some memory, which would fail the test.
     qputenv("DBUS_SESSION_BUS_ADDRESS", "disabled:");
     qputenv("QT_NO_XDG_DESKTOP_PORTAL", "1");
+    qputenv("QT_SCALE_FACTOR", "1.25");
     const QApplication application(count, arguments);
     shell::log_key_protection();  // as in the app; also makes the linker include its key store
 
@@ -60,12 +61,16 @@ TEST_F(RemoteInputTest, UserInputReachesTheHost) {
     RemoteSession session(library, navigator, transmit_resolution,
                           {.session = number, .label = "host", .target = ""},
                           [] { return QtFuture::makeReadyFuture(false); });
+    QWidget app_window;
+    app_window.setWindowFlag(Qt::FramelessWindowHint);
+    app_window.setGeometry(0, 0, kWidth * 4 / 5, kHeight * 4 / 5);  // a pixel for each pixel of the host
     RemoteVideoView view(session);
     new RemoteInputCapture(&view, session);
-    view.setWindowFlag(Qt::FramelessWindowHint);
-    view.setGeometry(0, 0, kWidth, kHeight);
-    view.show();
-    view.activateWindow();
+    view.setParent(&app_window);
+    view.setGeometry(app_window.rect());
+    view.setFocus();
+    app_window.show();
+    app_window.activateWindow();
     ASSERT_TRUE(testing::wait_until([&] { return view.hasFocus() && session.frame(); }));
 
     ::Display* const input_display = XOpenDisplay(nullptr);
@@ -90,10 +95,10 @@ TEST_F(RemoteInputTest, UserInputReachesTheHost) {
 
     move(100, 120);
     button(1, true);
-    move(300, 200);
+    move(303, 202);
     button(1, false);
     EXPECT_THAT(on_host([&] { return window->events(2); }), ElementsAre("+1", "-1"));
-    EXPECT_EQ(std::pair(window->pointer_x(), window->pointer_y()), std::pair(300, 200));
+    EXPECT_EQ(std::pair(window->pointer_x(), window->pointer_y()), std::pair(303, 202));
 
     // Qt would convert the event to horizontal scrolling while Alt is held.
     key(XK_Alt_L, true);

@@ -12,15 +12,22 @@ QRectF place_remote_frame(QSizeF view, QSize frame, RemoteViewMode mode) {
     return {QPointF((view.width() - size.width()) / 2, (view.height() - size.height()) / 2), size};
 }
 
-std::optional<QPointF> map_point_to_remote(const QRectF& placed, QPointF point, const QRect& remote) {
+std::optional<QPoint> map_point_to_remote(const QRect& placed, QPoint point, const QRect& remote,
+                                          QSize frame) {
     if (placed.isEmpty() || remote.isEmpty()) return std::nullopt;
-    const auto along = [](double at, double from, double length, int first, int count) {
-        const bool at_end = at >= from + length - 1;  // in full screen, the pointer can't move any further
-        const double part = at_end ? 1 : std::max((at - from) / length, 0.0);
-        return first + std::min(part * count, count - 1.0);
+    /// `at` is relative to the picture, which has `length` pixels and shows `count` remote ones.
+    const auto along = [](int at, int length, int count, int frame_length) {
+        // In full screen, the pointer can't move any further.
+        if (at <= 0) return 0;
+        if (at >= length - 1) return count - 1;
+        // Video frames have even sizes. If that of the display is odd, its last row or column is repeated.
+        const bool has_repeated_end = count % 2 == 1 && frame_length <= count + 1;
+        const int shown = has_repeated_end ? count + 1 : count;
+        return std::min(static_cast<int>((at + 0.5) * shown / length), count - 1);
     };
-    return QPointF(along(point.x(), placed.x(), placed.width(), remote.x(), remote.width()),
-                   along(point.y(), placed.y(), placed.height(), remote.y(), remote.height()));
+    const QPoint at = point - placed.topLeft();
+    return remote.topLeft() + QPoint(along(at.x(), placed.width(), remote.width(), frame.width()),
+                                     along(at.y(), placed.height(), remote.height(), frame.height()));
 }
 
 }  // namespace quillomar::app

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <QRectF>
+#include <QRect>
 #include <optional>
 
 /// Places the remote picture in its view, and maps points of the view to remote pixels.
@@ -12,9 +12,10 @@ enum class RemoteViewMode { Fit, Stretch, Original };
 /// `Original`, it may be larger than the view.
 QRectF place_remote_frame(QSizeF view, QSize frame, RemoteViewMode mode);
 
-/// Returns the remote pixel at a point of the view. Points outside the picture are mapped to the nearest
-/// remote pixel, and the picture's last pixel to the remote screen's edge. Returns std::nullopt if either
-/// rectangle is empty.
-std::optional<QPointF> map_point_to_remote(const QRectF& placed, QPointF point, const QRect& remote);
+/// Returns the remote pixel that is shown in the middle of a pixel of the view. Pixels outside the picture
+/// are mapped to the nearest remote pixel, and the picture's first and last pixels to the edges of the remote
+/// screen. `frame` is the size of the video frames. Returns std::nullopt if either rectangle is empty.
+std::optional<QPoint> map_point_to_remote(const QRect& placed, QPoint point, const QRect& remote,
+                                          QSize frame);
 
 }  // namespace quillomar::app

@@ -18,13 +18,6 @@ constexpr int kMenuKeys[] = {0x700E2, 0x700E3, 0x700E6, 0x700E7};  // Alt and Su
 
 std::int32_t fixed_point(double value) { return static_cast<std::int32_t>(value * 65'536); }
 
-/// The right and bottom edges are outside.
-bool is_in_picture(const PointerInView& place) {
-    const QRectF& picture = place.picture;
-    return place.pointer.x() >= picture.left() && place.pointer.x() < picture.right() &&
-           place.pointer.y() >= picture.top() && place.pointer.y() < picture.bottom();
-}
-
 }  // namespace
 
 RemoteInput::RemoteInput(Library& library, const LiveSession& session)
@@ -46,7 +39,7 @@ void RemoteInput::release_key(int usage, int modifiers) {
 }
 
 void RemoteInput::press_button(int button, const PointerInView& place) {
-    if (!is_in_picture(place)) return;
+    if (!place.picture.contains(place.pointer)) return;
     held_buttons_ |= button;
     send_pointer(PointerActionDto::ButtonDown, place);
 }
@@ -64,7 +57,7 @@ void RemoteInput::move_pointer(const PointerInView& place) {
 }
 
 void RemoteInput::scroll(QPointF amount, const PointerInView& place) {
-    const auto point = map_point_to_remote(place.picture, place.pointer, remote_rect_);
+    const auto point = remote_point(place);
     if (!point || amount.isNull()) return;
     const bool sideways = std::abs(amount.x()) > std::abs(amount.y());
     send({.kind = bridge::InputEventKind::Scroll,
@@ -99,12 +92,16 @@ void RemoteInput::send_key(KeyAction action, int usage, int modifiers, bool repe
 
 /// Uses the pointer's last position if `place` is empty.
 void RemoteInput::send_pointer(PointerActionDto action, const PointerInView& place) {
-    last_point_ = map_point_to_remote(place.picture, place.pointer, remote_rect_).value_or(last_point_);
+    last_point_ = remote_point(place).value_or(last_point_);
     send({.kind = bridge::InputEventKind::Mouse,
           .pointer_action = action,
           .buttons = held_buttons_,
           .x = fixed_point(last_point_.x()),
           .y = fixed_point(last_point_.y())});
+}
+
+std::optional<QPoint> RemoteInput::remote_point(const PointerInView& place) const {
+    return map_point_to_remote(place.picture, place.pointer, remote_rect_, frame_size_);
 }
 
 /// The client library numbers events, sends them repeatedly and handles errors.

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <QObject>
-#include <QRectF>
+#include <QRect>
 #include <set>
 
 #include "app/core/common/library.h"
@@ -10,10 +10,10 @@
 
 namespace quillomar::app {
 
-/// The position of the pointer and of the remote picture, in the same widget.
+/// The position of the pointer and of the remote picture, in device pixels of the same widget.
 struct PointerInView {
-    QPointF pointer;
-    QRectF picture;
+    QPoint pointer;
+    QRect picture;
 };
 
 /// Sends keyboard, mouse and wheel events to the remote computer. Everything that was pressed there is also
@@ -23,8 +23,12 @@ class RemoteInput : public QObject {
  public:
     RemoteInput(Library& library, const LiveSession& session);
 
-    /// Sets the part of the remote desktop that the picture shows, in remote pixels.
-    void set_remote_rect(QRect rect) { remote_rect_ = rect; }
+    /// Sets the part of the remote desktop that the picture shows, in remote pixels, and the size of the
+    /// video frames.
+    void set_remote_rect(QRect rect, QSize frame) {
+        remote_rect_ = rect;
+        frame_size_ = frame;
+    }
 
     /// Takes results of hid_usage() and remote_modifier_mask(). Pressing a key that is already held repeats
     /// it.
@@ -44,14 +48,16 @@ class RemoteInput : public QObject {
  private:
     void send_key(bridge::KeyAction action, int usage, int modifiers, bool repeat = false);
     void send_pointer(bridge::PointerActionDto action, const PointerInView& place);
+    std::optional<QPoint> remote_point(const PointerInView& place) const;
     void send(bridge::InputEvent event);
 
     Library& library_;
     const LiveSession& session_;
     QRect remote_rect_;
+    QSize frame_size_;
     std::set<int> held_keys_;
     int held_buttons_ = 0;
-    QPointF last_point_;  // last position that was sent, in remote pixels
+    QPoint last_point_;  // last position that was sent, in remote pixels
 };
 
 }  // namespace quillomar::app

@@ -42,7 +42,7 @@ class RemoteInputTest : public ::testing::Test, protected ShownSession {
         return all;
     }
     /// The widget has 120x100 pixels. The picture is shown at half its size, with a bar on both sides.
-    static PointerInView at(double x, double y) { return {{x, y}, {10, 0, 100, 100}}; }
+    static PointerInView at(int x, int y) { return {{x, y}, {10, 0, 100, 100}}; }
 
     RemoteInput& input = session.input;
 
@@ -70,14 +70,14 @@ TEST_F(RemoteInputTest, IgnoresButtonsPressedOutsideTheVideo) {
 
     input.move_pointer(at(10, 0));
     input.press_button(1, at(60, 50));
-    input.press_button(4, at(60.5, 50));
+    input.press_button(4, at(61, 50));
     input.release_button(1, at(61, 50));
     input.move_pointer(at(500, 50));
     input.release_button(4, at(500, -3));
     input.move_pointer(at(0, 120));
     EXPECT_THAT(sent(),
-                ElementsAre("move 0 at 0,0", "down 1 at 100,100", "down 5 at 101,100", "up 4 at 102,100",
-                            "move 4 at 199,100", "up 0 at 199,0", "move 0 at 0,199"));
+                ElementsAre("move 0 at 0,0", "down 1 at 101,101", "down 5 at 103,101", "up 4 at 103,101",
+                            "move 4 at 199,101", "up 0 at 199,0", "move 0 at 0,199"));
 }
 
 TEST_F(RemoteInputTest, ScrollsAtThePositionOnTheRemoteDisplay) {
@@ -88,7 +88,7 @@ TEST_F(RemoteInputTest, ScrollsAtThePositionOnTheRemoteDisplay) {
     input.scroll({0, -50}, at(60, 50));
     input.scroll({20.5, 20}, at(110, 100));
     input.scroll({1, 2}, at(0, 0));
-    EXPECT_THAT(sent(), ElementsAre("scroll 0,-50 at 1060,590", "sideways 20.5,20 at 2019,1129",
+    EXPECT_THAT(sent(), ElementsAre("scroll 0,-50 at 1069,595", "sideways 20.5,20 at 2019,1129",
                                     "scroll 1,2 at 100,50"));
 }
 
@@ -100,7 +100,7 @@ TEST_F(RemoteInputTest, ReleasesAllKeysAndButtons) {
     input.press_button(1, at(60, 50));
     sent();
     input.release_all();
-    EXPECT_THAT(sent(), ElementsAre("-70004 with 0", "-700e1 with 0", "up 0 at 100,100"));
+    EXPECT_THAT(sent(), ElementsAre("-70004 with 0", "-700e1 with 0", "up 0 at 101,101"));
     input.release_all();
     input.release_key(kA, 0);
     input.release_button(1, at(60, 50));

@@ -204,7 +204,7 @@ void RemoteSession::handle_frame(const bridge::VideoFrame& frame) {
     const QSize size_before = frame_size();
     frame_ = frame;
     choose_display_path(frame);
-    input.set_remote_rect(remote_rect());
+    input.set_remote_rect(remote_rect(), size);
     link.on_frame_shown();
     if (size != size_before || remote_rect() != rect_before) Q_EMIT changed();
     if (is_first) Q_EMIT first_frame_available();

@@ -32,8 +32,7 @@ bool RemoteInputCapture::eventFilter(QObject* watched, QEvent* event) {
     if (!session_) return false;
     if (watched != view_) {
         if (event->type() != QEvent::MouseMove) return false;
-        const QPointF point = static_cast<QMouseEvent*>(event)->globalPosition();
-        session_->input.move_pointer({view_->mapFromGlobal(point), view_->placed_frame()});
+        session_->input.move_pointer(place_of(*static_cast<QMouseEvent*>(event)));
         return false;
     }
     switch (event->type()) {
@@ -72,7 +71,7 @@ bool RemoteInputCapture::handle_key(const QKeyEvent& event) {
 }
 
 void RemoteInputCapture::handle_mouse(const QMouseEvent& event) {
-    const PointerInView place{event.position(), view_->placed_frame()};
+    const PointerInView place = place_of(event);
     const int button = static_cast<int>(event.button());
     switch (event.type()) {
         case QEvent::MouseMove: return session_->input.move_pointer(place);
@@ -86,8 +85,15 @@ void RemoteInputCapture::handle_wheel(const QWheelEvent& event) {
     constexpr double kPixelsPerClick = 50, kAnglePerClick = 120;
     const QPoint turned =
         event.modifiers() & Qt::AltModifier ? event.angleDelta().transposed() : event.angleDelta();
-    session_->input.scroll(-QPointF(turned) / kAnglePerClick * kPixelsPerClick,
-                           {event.position(), view_->placed_frame()});
+    session_->input.scroll(-QPointF(turned) / kAnglePerClick * kPixelsPerClick, place_of(event));
+}
+
+/// Uses the position in the window. Qt rounds the position in the widget, so it isn't exact if the desktop is
+/// scaled.
+PointerInView RemoteInputCapture::place_of(const QSinglePointEvent& event) const {
+    const double ratio = view_->devicePixelRatioF();
+    const QPointF view = view_->mapTo(view_->window(), QPointF());
+    return {(event.scenePosition() * ratio).toPoint() - (view * ratio).toPoint(), view_->placed_frame()};
 }
 
 }  // namespace quillomar::app

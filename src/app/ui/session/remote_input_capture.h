@@ -6,6 +6,7 @@
 
 class QKeyEvent;
 class QMouseEvent;
+class QSinglePointEvent;
 class QWheelEvent;
 
 namespace quillomar::app {
@@ -31,6 +32,7 @@ class RemoteInputCapture : public QObject {
     bool handle_key(const QKeyEvent& event);
     void handle_mouse(const QMouseEvent& event);
     void handle_wheel(const QWheelEvent& event);
+    PointerInView place_of(const QSinglePointEvent& event) const;
 
     RemoteVideoView* const view_;
     const QPointer<RemoteSession> session_;  // can be deleted before the view when a tab is closed

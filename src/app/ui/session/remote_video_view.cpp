@@ -64,8 +64,13 @@ RemoteVideoView::RemoteVideoView(RemoteSession& session) : session_(session) {
     connect(&session, &RemoteSession::first_frame_available, this, &RemoteVideoView::report_view_size);
 }
 
-QRectF RemoteVideoView::placed_frame() const {
-    return place_remote_frame(size(), session_.frame_size(), session_.view_mode());
+QRect RemoteVideoView::placed_frame() const { return place(session_.frame_size()); }
+
+/// Places a video frame at whole device pixels. This is sharper, and painting takes half the time.
+QRect RemoteVideoView::place(QSize frame) const {
+    const double ratio = devicePixelRatioF();
+    const QRectF placed = place_remote_frame(size(), frame, session_.view_mode());
+    return QRectF(placed.topLeft() * ratio, placed.size() * ratio).toRect();
 }
 
 bool RemoteVideoView::is_live() const {
@@ -133,11 +138,9 @@ void RemoteVideoView::paintEvent(QPaintEvent*) {
     if (const QString text = notice(); !text.isEmpty()) paint_notice(painter, text);
 }
 
-/// Draws the video frame at whole device pixels. This is sharper and takes half the time.
 void RemoteVideoView::paint_frame(QPainter& painter) {
     const double ratio = devicePixelRatioF();
-    const QRectF placed = place_remote_frame(size(), size_of(shown_), session_.view_mode());
-    const QRect target = QRectF(placed.topLeft() * ratio, placed.size() * ratio).toRect();
+    const QRect target = place(size_of(shown_));
     painter.save();
     painter.scale(1 / ratio, 1 / ratio);
     painter.drawImage(target.topLeft(), frame_scaled_to(target.size()));

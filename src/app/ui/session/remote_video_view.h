@@ -15,8 +15,9 @@ class RemoteVideoView : public QWidget {
  public:
     explicit RemoteVideoView(RemoteSession& session);
 
-    /// Returns the position of the video in this widget. Empty before the first video frame.
-    QRectF placed_frame() const;
+    /// Returns the position of the video in this widget, in device pixels. Empty before the first video
+    /// frame.
+    QRect placed_frame() const;
     /// Returns true if the user can control the remote computer, so that keys have an effect there.
     bool is_live() const;
 
@@ -30,10 +31,11 @@ class RemoteVideoView : public QWidget {
 
  private:
     struct VisibleState {
-        QRectF placed;
+        QRect placed;
         QString notice;
         bool operator==(const VisibleState&) const = default;
     };
+    QRect place(QSize frame) const;
     void report_view_size();
     void refresh();
     void take_newest();

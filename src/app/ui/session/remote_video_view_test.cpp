@@ -75,7 +75,7 @@ TEST_F(RemoteVideoViewTest, PlacesTheNewestFrameByViewMode) {
     EXPECT_EQ(colour(width / 2 - 2, height / 2), Qt::red);
     EXPECT_EQ(colour(width / 2 + 2, height / 2), Qt::blue);
     EXPECT_EQ(colour(width / 2, 1), background);
-    EXPECT_EQ(view->placed_frame().size().toSize(), QSize(kWidth, kHeight));
+    EXPECT_EQ(view->placed_frame().size(), QSize(kWidth, kHeight));
 
     session.set_view_mode(RemoteViewMode::Stretch);
     page.process_pending_events();
@@ -87,10 +87,10 @@ TEST_F(RemoteVideoViewTest, PlacesTheNewestFrameByViewMode) {
     zq_vtex_present(session.texture(), &wider);
     page.process_pending_events();
     EXPECT_EQ(colour(1, 1), Qt::red);
-    EXPECT_EQ(view->placed_frame().size().toSize(), view->size());
+    EXPECT_EQ(view->placed_frame().size(), view->size());
     session.set_view_mode(RemoteViewMode::Original);
     receive(wider);
-    EXPECT_EQ(view->placed_frame().size().toSize(), QSize(2 * kWidth, kHeight));
+    EXPECT_EQ(view->placed_frame().size(), QSize(2 * kWidth, kHeight));
     EXPECT_EQ(colour(1, height / 2), Qt::red);
 }
 
@@ -105,7 +105,7 @@ TEST_F(RemoteVideoViewTest, ThinLinesStayVisibleInASmallView) {
         }
         receive(
             {std::make_shared<const Bytes>(std::move(bgra)), std::uint32_t(width), std::uint32_t(height)});
-        const QRect placed = view->placed_frame().toRect();
+        const QRect placed = view->placed_frame();
         const QImage shown = view->grab().toImage();
         const auto light = [&](int x, int y) { return qGray(shown.pixel(placed.topLeft() + QPoint(x, y))); };
         for (int line = apart; line < width - apart; line += apart) {
@@ -146,7 +146,7 @@ TEST_F(RemoteVideoViewTest, SkipsOldFramesAfterADisplaySizeChange) {
         EXPECT_EQ(shown, Qt::red);
     }
     receive(two_colours(2 * kWidth));
-    EXPECT_EQ(view->placed_frame().size().toSize(), QSize(kWidth, kHeight / 2));
+    EXPECT_EQ(view->placed_frame().size(), QSize(kWidth, kHeight / 2));
     EXPECT_EQ(colour(2, view->height() / 2), Qt::red);
 }
 
