@@ -1,7 +1,7 @@
 #include "app/ui/window/main_window.h"
 
+#include <QApplication>
 #include <QCloseEvent>
-#include <QGuiApplication>
 #include <QIcon>
 #include <QPainter>
 #include <QScreen>
@@ -133,6 +133,14 @@ void MainWindow::content_changed() {
     if (!Overlay::around(focusWidget())) typing_guard_.content_changed();
 }
 
+/// Replaces the colours after the desktop has switched to a light or dark GTK theme. Before version 6.5, Qt
+/// keeps those that it had at the start.
+void MainWindow::follow_desktop_theme() {
+    if (theme_ == style()->standardPalette()) return;
+    theme_ = style()->standardPalette();
+    QApplication::setPalette(theme_);
+}
+
 void MainWindow::show_question() {
     const Question* const question = app_.navigator.question();
     if (question == question_) return;
@@ -165,6 +173,7 @@ bool MainWindow::event(QEvent* event) {
         if (!focusWidget() || !focusWidget()->isVisible()) setFocus();
         if (app_.remote_sessions.full_view() && !isFullScreen()) enter_full_screen();
     }
+    if (event->type() == QEvent::ThemeChange) follow_desktop_theme();
     if (event->type() == QEvent::UpdateRequest) {
         for (int i = 0; i < kMaxDepth; ++i)
             QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QPointer>
+#include <QStyle>
 #include <QTimer>
 #include <QWidget>
 #include <map>
@@ -48,6 +49,7 @@ class MainWindow : public QWidget {
     void refresh();
     void show_pages();
     void content_changed();
+    void follow_desktop_theme();
     void show_question();
     void show_notice();
 
@@ -63,6 +65,7 @@ class MainWindow : public QWidget {
     int notice_shown_ = 0;
     QPointer<NoticeBar> notice_bar_;
     TypingGuard typing_guard_{this};
+    QPalette theme_ = style()->standardPalette();
 };
 
 }  // namespace quillomar::app

@@ -1,6 +1,9 @@
+#include <QProxyStyle>
+
 #include "app/ui/controls/dialog.h"
 #include "app/ui/controls/text_field.h"
 #include "app/ui/session/testing/session_window.h"
+#include "app/ui/theme/palette.h"
 
 namespace quillomar::app::testing {
 namespace {
@@ -26,6 +29,31 @@ TEST(MainWindowTest, PaintsNoUnfinishedLayout) {
     field->set_error(Text(u"Enter the six digits"));
     test.process_pending_events();
     EXPECT_EQ(watch.height, field->sizeHint().height()) << "the dialog must have grown before";
+}
+
+TEST(MainWindowTest, FollowsAChangedTheme) {
+    struct Theme : QProxyStyle {
+        QPalette standardPalette() const override { return dark ? Qt::black : Qt::white; }
+        bool dark = false;
+    };
+    auto* const theme = new Theme;
+    QApplication::setStyle(theme);
+    TestWindow test;
+    const auto change_theme = [&](bool dark) {
+        theme->dark = dark;
+        QEvent change(QEvent::ThemeChange);
+        QCoreApplication::sendEvent(&test.window, &change);
+    };
+    change_theme(true);
+    EXPECT_TRUE(is_dark());
+    change_theme(false);
+    EXPECT_FALSE(is_dark());
+
+    QApplication::setPalette(Qt::black);  // as on KDE, where the colours don't depend on the style
+    change_theme(false);
+    EXPECT_TRUE(is_dark());
+    QApplication::setStyle("fusion");
+    QApplication::setPalette({});
 }
 
 TEST(MainWindowTest, FillsTheScreenOnlyWhileItIsActive) {
