@@ -62,9 +62,9 @@ constexpr Text kGnomeOrX11{
     u"本机锁屏期间无法被控制。如需随时连接，请在 GNOME 设置中关闭自动锁屏。也可以在登录界面选择 X11（Xorg）会话。",
     u"本機螢幕鎖定期間無法被控制。如需隨時連線，請在 GNOME 設定中關閉自動鎖定螢幕。也可以在登入畫面選擇 X11（Xorg）工作階段。"};
 constexpr Text kLightLocker{
-    u"While this computer's screen is locked, it can't be controlled, because light-locker locks it with the login screen. To reach it at any time, replace the package light-locker with xscreensaver.",
-    u"本机锁屏期间无法被控制，因为 light-locker 使用登录界面锁屏。如需随时连接，请用软件包 xscreensaver 替换 light-locker。",
-    u"本機螢幕鎖定期間無法被控制，因為 light-locker 使用登入畫面鎖定螢幕。如需隨時連線，請以套件 xscreensaver 取代 light-locker。"};
+    u"While this computer's screen is locked, it can't be controlled, because light-locker locks it with the login screen. To reach it at any time, replace the package light-locker with xscreensaver, and log in again.",
+    u"本机锁屏期间无法被控制，因为 light-locker 使用登录界面锁屏。如需随时连接，请用软件包 xscreensaver 替换 light-locker，然后重新登录。",
+    u"本機螢幕鎖定期間無法被控制，因為 light-locker 使用登入畫面鎖定螢幕。如需隨時連線，請以套件 xscreensaver 取代 light-locker，然後重新登入。"};
 
 struct RegistrationError {
     std::string_view code;
