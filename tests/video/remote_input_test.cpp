@@ -106,7 +106,7 @@ TEST_F(RemoteInputTest, UserInputReachesTheHost) {
     button(5, false);
     EXPECT_THAT(on_host([&] { return window->events(3); }), ElementsAre("k+64", "+5", "-5"));
     view.clearFocus();
-    EXPECT_THAT(on_host([&] { return window->events(3); }), ElementsAre("k+37", "k-37", "k-64"));
+    EXPECT_THAT(on_host([&] { return window->events(3); }), ElementsAre("k+98", "k-98", "k-64"));
 
     const auto clipboard_here = clipboard_of(here), clipboard_there = clipboard_of(there);
     clipboard_here->set_text("from here");

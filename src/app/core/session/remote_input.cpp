@@ -13,7 +13,7 @@ namespace {
 using bridge::KeyAction;
 using bridge::PointerActionDto;
 
-constexpr int kLeftControl = 0x700E0;
+constexpr int kKatakana = 0x70092;
 constexpr int kMenuKeys[] = {0x700E2, 0x700E3, 0x700E6, 0x700E7};  // Alt and Super
 
 std::int32_t fixed_point(double value) { return static_cast<std::int32_t>(value * 65'536); }
@@ -73,10 +73,11 @@ void RemoteInput::scroll(QPointF amount, const PointerInView& place) {
 /// interpreted without their modifiers.
 ///
 /// Programs open their menu if Alt is pressed alone, and desktops if Super is. What the user types after
-/// Alt+Tab would then operate that menu. It stays closed if another key is pressed in between.
+/// Alt+Tab would then operate that menu. It stays closed if another key is pressed in between. Katakana does
+/// nothing together with Alt or Super. Control and Shift can switch the keyboard layout.
 void RemoteInput::release_all() {
     if (std::ranges::any_of(kMenuKeys, [this](int key) { return held_keys_.contains(key); }))
-        press_key(kLeftControl, 0);
+        press_key(kKatakana, 0);
     for (const int usage : std::exchange(held_keys_, {})) send_key(KeyAction::Up, usage, 0);
     if (std::exchange(held_buttons_, 0) != 0) send_pointer(PointerActionDto::ButtonUp, {});
 }

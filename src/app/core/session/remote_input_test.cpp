@@ -112,7 +112,7 @@ TEST_F(RemoteInputTest, AReleasedAltDoesntOpenAMenu) {
     input.press_key(kAlt, 4);
     sent();
     input.release_all();
-    EXPECT_THAT(sent(), ElementsAre("+700e0 with 0", "-700e0 with 0", "-700e2 with 0"));
+    EXPECT_THAT(sent(), ElementsAre("+70092 with 0", "-70092 with 0", "-700e2 with 0"));
 }
 
 TEST_F(RemoteInputTest, NewSessionStartsWithoutHeldKeys) {
