@@ -20,6 +20,9 @@ constexpr Duration kRepairAgainAfter = 35ms;
 /// sooner. This happens if the bandwidth drops while the picture is moving.
 constexpr Duration kMaxCatchUpTime = 3s;
 constexpr std::size_t kSealTag = 16;
+/// `stream_id` of packets that are sent again. They overtake those that are still queued, which controllers
+/// would reject as too old if both belonged to the same stream.
+constexpr std::uint8_t kRepairStream = Frame::kVideoStream + 1;
 
 SessionEnd pacer_gone() { return SessionEnd::because("video pacer thread stopped"); }
 
@@ -104,7 +107,7 @@ std::expected<std::size_t, SessionEnd> VideoSender::send(SessionVideo& video,
         for (std::size_t i = 0; i < packed->size(); ++i) {
             const VideoChunkPacket chunk = (*packed)[i];
             if (chunk.header.is_parity() != parity) continue;
-            TRY_DO(add_to_batch(batch, chunk, "video chunk"));
+            TRY_DO(add_to_batch(batch, chunk, Frame::kVideoStream, "video chunk"));
         }
         return {};
     };
@@ -150,10 +153,10 @@ std::expected<std::size_t, SessionEnd> VideoSender::send(SessionVideo& video,
 }
 
 Outcome<std::string> VideoSender::add_to_batch(PacketBatch& batch, const VideoChunkPacket& chunk,
-                                               std::string_view what) {
+                                               std::uint8_t stream_id, std::string_view what) {
     chunk_frame_.payload_type = protocol::PayloadType::VideoChunk;
     chunk_frame_.channel = protocol::Channel::Video;
-    chunk_frame_.stream_id = Frame::kVideoStream;
+    chunk_frame_.stream_id = stream_id;
     chunk_frame_.flags = chunk.frame_flags;
     chunk_frame_.timestamp_us = chunk.header.frame_stamp;
     chunk_frame_.payload.reserve(chunk.encoded_len() + kSealTag);
@@ -216,7 +219,7 @@ StreamStep VideoSender::repair(const protocol::VideoRepairNack& nack, SessionVid
             } else if (!repair_limiter_.allow({chunk.header.frame_id, chunk.header.offset}, now, interval)) {
                 ++refused_total_;
             } else {
-                TRY_DO(add_to_batch(batch, chunk, "video repair"));
+                TRY_DO(add_to_batch(batch, chunk, kRepairStream, "video repair"));
                 budget -= size;
             }
         }

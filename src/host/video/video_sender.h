@@ -70,7 +70,7 @@ class VideoSender {
     bool is_still_queued(const protocol::VideoChunkPacket& chunk) const;
     bool is_too_far_behind(const protocol::VideoRepairNack& nack, const BandwidthEstimator& bandwidth) const;
     Outcome<std::string> add_to_batch(PacketBatch& batch, const protocol::VideoChunkPacket& chunk,
-                                      std::string_view what);
+                                      std::uint8_t stream_id, std::string_view what);
 
     SessionLink& link_;
     std::unique_ptr<VideoPacer> pacer_;

@@ -21,7 +21,19 @@ struct UdpController {
         return packets;
     }
 
+    /// Like received_packets(), but counts only packets that a controller accepts.
+    int accepted_packets() {
+        int packets = 0;
+        Bytes packet(Frame::kMaxLen);
+        while (const auto received = socket.receive_from(packet, base::monotonic_now() + 200ms)) {
+            Frame frame = Frame::decode(ByteView(packet).first(received->size)).value();
+            if (to_controller.decrypt_frame(frame)) ++packets;
+        }
+        return packets;
+    }
+
     const base::UdpSocket socket = testing::loopback_socket();
+    transport::ChannelCipher to_controller = testing::session(transport::Direction::HostToController);
     HostSocket listener{std::make_shared<base::UdpSocket>(testing::loopback_socket()),
                         std::make_shared<RouterInbox>()};
     SessionLink link{listener, testing::session(transport::Direction::HostToController),
@@ -158,6 +170,23 @@ TEST_F(VideoSenderTest, ResendsMissingChunksButIgnoresRepeatedRequests) {
     const protocol::VideoRepairNack rest{{{.frame_id = 3, .offset = 10'000, .length = 10'000}}};
     ASSERT_TRUE(over_udp.repair(rest, video, now + 2s));
     EXPECT_EQ(over_udp.pacer().repair_budget(), VideoPacer::kMaxRepairBytes) << "not sent yet";
+}
+
+TEST_F(VideoSenderTest, PacketsThatARepairOvertakesAreStillAccepted) {
+    constexpr int kChunks = 200;
+    UdpController controller(now);
+    VideoSender& over_udp = controller.sender;
+    ASSERT_TRUE(over_udp.send(video, {Bytes(30'000, 1), 1, true}, stages, now));
+    controller.accepted_packets();
+    const auto probe = video.qos.next_probe(now, 1'000'000).value();
+    video.qos.on_probe_reply(probe.reply_with_loss(0), now += 10ms);
+
+    over_udp.pacer().set_pace(1'000'000);
+    const Bytes large(kChunks * protocol::VideoChunkPacket::kMaxDataLen, 1);
+    ASSERT_TRUE(over_udp.send(video, {large, 2, false}, stages, now));
+    std::this_thread::sleep_for(20ms);
+    ASSERT_TRUE(over_udp.repair({{{.frame_id = 2, .offset = 0, .length = 1}}}, video, now + 1s));
+    EXPECT_EQ(controller.accepted_packets(), kChunks + 1);
 }
 
 TEST_F(VideoSenderTest, RepairsTheFirstVideoFrameOnlyAfterAProbeReply) {
