@@ -115,14 +115,14 @@ void ControlMessages::on_test_delay(const protocol::Frame& frame) {
     if (!sent) diagnostic_event("[09]", "control_frame_drop", {{"error", transport::message(sent.error())}});
 }
 
-/// Returns the share of video chunks that had to be requested again, in thousandths.
+/// Returns the share of video chunks that got lost and had to be requested again, in thousandths.
 std::uint32_t ControlMessages::loss_permille_since_last_report() {
     const VideoCounts& counts = counters_.counts;
-    const std::uint64_t requested = counts.repair_requested_chunks - reported_requested_chunks_;
+    const std::uint64_t lost = counts.lost_chunks() - std::min(counts.lost_chunks(), reported_lost_chunks_);
     const std::uint64_t received = counts.packets_received - reported_packets_received_;
-    reported_requested_chunks_ = counts.repair_requested_chunks;
+    reported_lost_chunks_ += lost;
     reported_packets_received_ = counts.packets_received;
-    return requested == 0 ? 0 : static_cast<std::uint32_t>(requested * 1000 / (requested + received));
+    return lost == 0 ? 0 : static_cast<std::uint32_t>(lost * 1000 / (lost + received));
 }
 
 void ControlMessages::on_input_ack(ByteView payload, Instant now) {

@@ -51,7 +51,7 @@ class ControlMessages {
     bool echo_awaited_ = false;
     std::optional<Duration> smoothed_round_trip_;
     protocol::AckStatus last_ack_status_ = protocol::AckStatus::OsInjectOk;
-    std::uint64_t reported_requested_chunks_ = 0;
+    std::uint64_t reported_lost_chunks_ = 0;
     std::uint64_t reported_packets_received_ = 0;
 };
 

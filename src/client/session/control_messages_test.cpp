@@ -45,9 +45,11 @@ TEST_F(Control, FirstKeepaliveEchoMeasuresTheRoundTrip) {
 }
 
 TEST_F(Control, ReportsTheLossSinceTheLastProbe) {
-    const auto reported_loss = [&](std::uint64_t requested, std::uint64_t received) {
+    const auto reported_loss = [&](std::uint64_t requested, std::uint64_t received, std::uint64_t late = 0) {
         counters.counts.repair_requested_chunks += requested;
         counters.counts.packets_received += received;
+        counters.counts.packets_accepted += received;
+        counters.counts.packets_sent += received + requested - late;
         receive(PayloadType::ControlTestDelay, TestDelayBody{.probe_id = 5}.encode());
         return TestDelayBody::decode(host.receive(PayloadType::ControlTestDelay).value().payload)
             ->loss_permille;
@@ -55,6 +57,7 @@ TEST_F(Control, ReportsTheLossSinceTheLastProbe) {
     EXPECT_EQ(reported_loss(10, 90), 100);
     EXPECT_EQ(reported_loss(0, 50), 0);
     EXPECT_EQ(reported_loss(50, 50), 500);
+    EXPECT_EQ(reported_loss(50, 50, 50), 0) << "the host was busy";
 }
 
 TEST_F(Control, OnlyTheFirstHostVersionReplyIsUsed) {

@@ -5,6 +5,7 @@
 #include "base/testing/eventually.h"
 #include "base/testing/scoped_descriptor_exhaustion.h"
 #include "client/testing/live_host.h"
+#include "protocol/control/test_delay.h"
 
 namespace quillomar::client {
 namespace {
@@ -94,6 +95,29 @@ TEST_F(SessionIo, RepairsVideoOnALossyNetwork) {
         const ByteView bytes = job->frame.encoded();
         EXPECT_EQ(to_bytes(bytes), encoded_frame(i)) << i;
     }
+}
+
+TEST_F(SessionIo, ChunksThatAreOnlyLateDontCountAsLost) {
+    start();
+    const Bytes encoded = encoded_frame(0);
+    const auto reported_loss = [&](bool lost) {
+        const ChunkedFrame frame = packer.packetize_frame(encoded, false, sent_us).value();
+        host.send_chunk(frame[0], sent_us);
+        host.loses = [=](const LiveHost::Frame&) { return lost; };
+        if (lost) host.send_chunk(frame[1], sent_us);
+        host.loses = [](const LiveHost::Frame&) { return false; };
+        if (lost) host.send_chunk(frame[2], sent_us);
+        EXPECT_TRUE(host.receive(PayloadType::VideoRepair));
+        if (!lost) host.send_chunk(frame[1], sent_us);
+        if (!lost) host.send_chunk(frame[2], sent_us);
+        host.send(PayloadType::ControlTestDelay, TestDelayBody{.probe_id = 5}.encode());
+        return TestDelayBody::decode(host.receive(PayloadType::ControlTestDelay).value().payload)
+            ->loss_permille;
+    };
+    const ChunkedFrame first = packer.packetize_frame(encoded, true, sent_us).value();
+    for (std::size_t chunk = 0; chunk < first.size(); ++chunk) host.send_chunk(first[chunk], sent_us);
+    EXPECT_EQ(reported_loss(false), 0);
+    EXPECT_GT(reported_loss(true), 0);
 }
 
 TEST_F(SessionIo, RequestsAKeyframeWhenTheDecoderFallsBehind) {

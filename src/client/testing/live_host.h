@@ -59,6 +59,7 @@ class LiveHost {
     void send_chunk(const protocol::VideoChunkPacket& chunk, std::uint64_t sent_us) {
         Frame frame;
         frame.channel = Channel::Video;
+        frame.stream_id = Frame::kVideoStream;
         frame.payload_type = PayloadType::VideoChunk;
         frame.flags = chunk.frame_flags;
         frame.timestamp_us = sent_us;

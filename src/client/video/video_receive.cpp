@@ -28,6 +28,11 @@ void VideoReceive::on_packet(const protocol::Frame& frame, Instant now) {
 }
 
 void VideoReceive::on_frame(const protocol::Frame& frame, Instant now) {
+    VideoCounts& counts = dependencies_.counters.counts;
+    ++counts.packets_accepted;
+    // Repairs overtake packets that are still queued.
+    if (frame.stream_id == protocol::Frame::kVideoStream)
+        counts.packets_sent = std::max(counts.packets_sent, frame.seq);
     if (frame.payload_type == PayloadType::VideoChunk) record_drop(on_chunk(frame, now));
 }
 

@@ -33,8 +33,8 @@ VideoRuntimeStats VideoRuntimeCounters::snapshot(Instant now) const {
     stats.decoded_fps = decoded.rate(counts.frames_decoded, stats.session_age, now);
     stats.bitrate_kbps = received_bytes.rate(counts.bytes_received, stats.session_age, now) * 8 / 1000;
     if (counts.packets_received > 0) {
-        stats.loss_percent = static_cast<double>(counts.repair_requested_chunks) * 100 /
-                             static_cast<double>(counts.packets_received);
+        stats.loss_percent =
+            static_cast<double>(counts.lost_chunks()) * 100 / static_cast<double>(counts.packets_received);
     }
     if (counts.frames_decoded > 0) {
         stats.mean_decode_time = total_decode_time / static_cast<std::int64_t>(counts.frames_decoded);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -39,6 +40,8 @@ struct GateCounts {
 struct VideoCounts {
     std::uint64_t packets_received = 0;  ///< packets of the video channel
     std::uint64_t bytes_received = 0;
+    std::uint64_t packets_accepted = 0;         ///< packets of the video channel that could be decrypted
+    std::uint64_t packets_sent = 0;             ///< sequence number of the newest one, except for repairs
     std::uint64_t repair_requested_chunks = 0;  ///< each chunk is counted once
     std::uint64_t repair_messages = 0;
     std::uint64_t frames_incomplete = 0;
@@ -61,6 +64,12 @@ struct VideoCounts {
     Duration smoothed_decode_time{};
     std::optional<Duration> round_trip;  ///< latest sample; half of it is used as the one-way latency
     std::string last_decoder_issue;
+
+    /// Returns how many chunks were requested again because they got lost. A busy host sends the end of a
+    /// frame so late that it is requested, too, but then, no sequence number is missing.
+    std::uint64_t lost_chunks() const {
+        return std::min(repair_requested_chunks, packets_sent - std::min(packets_sent, packets_accepted));
+    }
 };
 
 /// Statistics for the user interface.
