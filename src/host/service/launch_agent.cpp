@@ -100,6 +100,8 @@ constexpr Text kNoService{
     "This user has no host service. If you start the daemon yourself, set QUILLOMAR_FILE_ROOT and QUILLOMAR_FILE_CONTROLLERS for it",
     "当前用户没有安装被控服务。如果自行启动守护进程，请为它设置 QUILLOMAR_FILE_ROOT 和 QUILLOMAR_FILE_CONTROLLERS",
     "目前的使用者沒有安裝被控服務。若自行啟動輔助服務，請為它設定 QUILLOMAR_FILE_ROOT 和 QUILLOMAR_FILE_CONTROLLERS"};
+constexpr Text kShared{"This controller can now read {}\n", "此控制端现在可以读取 {}\n",
+                       "此控制端現在可以讀取 {}\n"};
 constexpr Text kWasNotInstalled{"The service {} was not installed\n", "LaunchAgent {} 本就未安装\n",
                                 "原本就沒有安裝服務 {}\n"};
 
@@ -283,10 +285,8 @@ std::optional<std::string> start_failure(const fs::path& log, std::uintmax_t off
     return std::nullopt;
 }
 
-}  // namespace
-
-Outcome<std::string> install_launch_agent(const LaunchAgentOptions& options) {
-    TRY(const AgentPaths place, places());
+/// Does what install_launch_agent() does, but doesn't report the success.
+Outcome<std::string> install(const AgentPaths& place, const LaunchAgentOptions& options) {
     TRY(const platform::LaunchAgent before, installed_agent(place.property_list));
     TRY(const Environment environment, daemon_environment(before.environment, options.settings));
     std::vector<std::string> command = run_arguments(options, before.program_arguments);
@@ -335,7 +335,15 @@ Outcome<std::string> install_launch_agent(const LaunchAgentOptions& options) {
         if (is_taken(*address)) return fail(localize(kPortTaken, listen_address));
         return fail(localize(kNotStarted, failure ? ": " + *failure : "", log.string()));
     }
-    fmt::print("{}", localize(kInstalled, kLabel, file));
+    return {};
+}
+
+}  // namespace
+
+Outcome<std::string> install_launch_agent(const LaunchAgentOptions& options) {
+    TRY(const AgentPaths place, places());
+    TRY_DO(install(place, options));
+    if (!options.print_only) fmt::print("{}", localize(kInstalled, kLabel, place.property_list.string()));
     return {};
 }
 
@@ -369,8 +377,10 @@ Outcome<std::string> share_files_with(const std::string& controller) {
     if (folder.empty()) folder = fmt::format("shared={}", base::state_folder()->parent_path().string());
     std::string readers = setting("QUILLOMAR_FILE_CONTROLLERS");
     if (!readers.contains(controller)) readers += (readers.empty() ? "" : ",") + controller;
-    return install_launch_agent(
-        {.settings = {"QUILLOMAR_FILE_ROOT=" + folder, "QUILLOMAR_FILE_CONTROLLERS=" + readers}});
+    TRY_DO(install(place,
+                   {.settings = {"QUILLOMAR_FILE_ROOT=" + folder, "QUILLOMAR_FILE_CONTROLLERS=" + readers}}));
+    fmt::print("{}", localize(kShared, folder.substr(folder.find('=') + 1)));
+    return {};
 }
 
 }  // namespace quillomar::host

@@ -124,7 +124,7 @@ TEST_F(LaunchAgentInstallTest, SharesFilesWithAnotherControllerAndKeepsAllSettin
     };
     EXPECT_THAT(share_files_with(first).error(), StartsWith("This user has no host service"));
     ::testing::internal::CaptureStderr();
-    output_of([&] {
+    const std::string done = output_of([&] {
         EXPECT_TRUE(install_launch_agent({.listen_address = "0.0.0.0:1", .settings = {"A=b"}}));
         EXPECT_TRUE(share_files_with(first));
         EXPECT_EQ(shared(), "shared=" + home.path().string() + " " + first);
@@ -133,6 +133,7 @@ TEST_F(LaunchAgentInstallTest, SharesFilesWithAnotherControllerAndKeepsAllSettin
         EXPECT_EQ(shared(), "shared=/srv " + first + "," + second);
     });
     ::testing::internal::GetCapturedStderr();
+    EXPECT_THAT(done, EndsWith("\nThis controller can now read /srv\n"));
     EXPECT_THAT(share_files_with("x").error(), StartsWith("'x' is no controller key"));
 }
 
