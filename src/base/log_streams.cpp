@@ -19,10 +19,9 @@ namespace {
 constexpr std::size_t kAtOnce = PIPE_BUF;  // if poll() reports space in a pipe, this much fits
 
 std::atomic<bool> dated = false;
+std::atomic<int> indented_lines = STDERR_FILENO;  ///< descriptor for indented lines on standard error
 
-template <int kDescriptor>
-std::string with_times(std::string_view text) {
-    static bool at_line_start = true;  // guarded by the stream's lock
+std::string with_times(std::string_view text, bool& at_line_start) {
     std::string lines;
     for (const char c : text) {
         if (std::exchange(at_line_start, c == '\n')) lines += log_line_start();
@@ -33,12 +32,17 @@ std::string with_times(std::string_view text) {
 
 template <int kDescriptor>
 ssize_t write_or_leave_out(void*, const char* text, std::size_t size) {
-    const std::string lines = with_times<kDescriptor>({text, size});
+    // Both are guarded by the stream's lock.
+    static bool at_line_start = true;
+    static int descriptor = kDescriptor;
+    if (kDescriptor == STDERR_FILENO && at_line_start)
+        descriptor = std::string_view(text, size).starts_with(' ') ? indented_lines.load() : kDescriptor;
+    const std::string lines = with_times({text, size}, at_line_start);
     for (std::string_view rest = lines; !rest.empty();) {
-        const auto ready = wait_until_ready(kDescriptor, POLLOUT, monotonic_now());
+        const auto ready = wait_until_ready(descriptor, POLLOUT, monotonic_now());
         if (!ready || !*ready) break;
         const auto written = retry_interrupted(
-            [&] { return ::write(kDescriptor, rest.data(), std::min(rest.size(), kAtOnce)); });
+            [&] { return ::write(descriptor, rest.data(), std::min(rest.size(), kAtOnce)); });
         if (!written) break;
         rest.remove_prefix(*written);
     }
@@ -64,6 +68,7 @@ void detach_from_log_readers() {
 }
 
 void date_log_lines() { dated = true; }
+void write_indented_lines_to(int descriptor) { indented_lines = descriptor; }
 
 std::string log_line_start() {
     if (!dated) return {};

@@ -11,6 +11,9 @@ void detach_from_log_readers();
 /// After this call, each line on standard output and standard error starts with the time. For programs whose
 /// logs have no timestamps otherwise. Call detach_from_log_readers() first.
 void date_log_lines();
+/// After this call, indented lines on standard error are written to this descriptor instead, which must
+/// remain open. Call detach_from_log_readers() first.
+void write_indented_lines_to(int descriptor);
 /// Returns the same beginning for a line that is written directly to a log file: the time and a space, or an
 /// empty string without date_log_lines().
 std::string log_line_start();

@@ -6,6 +6,8 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <array>
 #include <utility>
 
 #include "base/file_descriptor.h"
@@ -45,6 +47,21 @@ TEST(LogStreams, StuckReaderDoesntBlockTheProgram) {
     EXPECT_THAT(
         ::testing::internal::GetCapturedStderr(),
         ::testing::MatchesRegex("20..-..-..T..:..:..\\.... one line in two parts\n20[^ ]+ another\n"));
+
+    int details[2];
+    ASSERT_EQ(::pipe(details), 0);
+    const FileDescriptor details_reader(details[0]), details_writer(details[1]);
+    write_indented_lines_to(details_writer.get());
+    ::testing::internal::CaptureStderr();
+    fmt::print(stderr, "    a detail ");
+    fmt::print(stderr, "in two parts\n");
+    fmt::print(stderr, "important\n");
+    EXPECT_THAT(::testing::internal::GetCapturedStderr(), ::testing::MatchesRegex("20[^ ]+ important\n"));
+    write_indented_lines_to(STDERR_FILENO);
+    std::array<char, 100> detail;
+    const ssize_t length = ::read(details_reader.get(), detail.data(), detail.size());
+    EXPECT_THAT(std::string(detail.data(), static_cast<std::size_t>(std::max<ssize_t>(length, 0))),
+                ::testing::MatchesRegex("20[^ ]+     a detail in two parts\n"));
 
     ::testing::internal::CaptureStdout();
     fmt::print("{}", "a line of standard output\n");

@@ -175,7 +175,10 @@ std::string run_daemon(std::string_view bind_address, BackendKind backend) {
     base::keep_released_memory();
     base::raise_open_file_limit();
     base::detach_from_log_readers();
-    if (prints_to_agent_log()) base::date_log_lines();
+    if (prints_to_agent_log()) {
+        base::date_log_lines();
+        separate_session_log();
+    }
     fmt::print(stderr, "[host] start quillomar-host {} source={} profile={}\n", base::kVersion,
                base::kSourceCommit, base::kBuildProfile);
     const EndSignals end_signals;  // must be created before any thread starts

@@ -5,6 +5,7 @@
 
 #include "base/environment.h"
 #include "base/files.h"
+#include "base/log_streams.h"
 
 namespace quillomar::host {
 namespace {
@@ -12,6 +13,8 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::uintmax_t kMaxLogSize = 32 << 20;
+
+int session_log = -1;  ///< never closed, because threads print until the process exits
 
 bool prints_to(int stream, const fs::path& file) {
     const base::FileDescriptor printed(::fcntl(stream, F_DUPFD_CLOEXEC, 0));
@@ -30,11 +33,19 @@ bool prints_to_agent_log() {
     return folder && prints_to(STDERR_FILENO, *folder / kErrorLog);
 }
 
+void separate_session_log() {
+    auto file = base::open_file(*agent_log_folder() / kSessionLog, O_WRONLY | O_CREAT | O_APPEND, 0666);
+    if (!file) return;
+    session_log = ::fcntl(file->get(), F_DUPFD_CLOEXEC, 0);
+    base::write_indented_lines_to(session_log);
+}
+
 void limit_agent_logs() {
     const auto folder = agent_log_folder();
     if (!folder) return;
     limit_log(STDOUT_FILENO, *folder / kOutputLog, kMaxLogSize);
     limit_log(STDERR_FILENO, *folder / kErrorLog, kMaxLogSize);
+    limit_log(session_log, *folder / kSessionLog, kMaxLogSize);
 }
 
 void limit_log(int stream, const fs::path& file, std::uintmax_t max_size) {

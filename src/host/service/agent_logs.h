@@ -5,12 +5,13 @@
 #include <optional>
 #include <string_view>
 
-/// Limits the size of the files into which the service manager redirects the daemon's output. The service
-/// manager doesn't limit them, and they would eventually fill the disk.
+/// Limits the size of the daemon's logs. The service manager redirects the daemon's output into them, but
+/// doesn't limit them, and they would eventually fill the disk.
 namespace quillomar::host {
 
 inline constexpr std::string_view kOutputLog = "host.out.log";
 inline constexpr std::string_view kErrorLog = "host.err.log";
+inline constexpr std::string_view kSessionLog = "host.session.log";
 /// Marks the last line of a daemon that couldn't start, in the error log. Follows the time.
 inline constexpr std::string_view kStartFailure = "[host] EXIT: daemon FAIL: ";
 
@@ -20,6 +21,10 @@ std::optional<std::filesystem::path> agent_log_folder();
 /// Returns true if this process's standard error is redirected to the error log, which means that the service
 /// manager has started it.
 bool prints_to_agent_log();
+
+/// Writes indented lines to a separate file from now on. They describe the details of sessions, several per
+/// second, and would soon replace all other lines. Call this only if prints_to_agent_log() returns true.
+void separate_session_log();
 
 /// Rotates the log files that are too large; see limit_log(). Has no effect if the daemon was started
 /// manually.
