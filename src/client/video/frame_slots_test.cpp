@@ -39,6 +39,7 @@ TEST(FrameSlots, LendOneFramePerSessionAtATime) {
     session_closed(kSession);
     EXPECT_EQ(frame.data[23], 9) << "the frame outlives its session";
     EXPECT_EQ(quillomar_frame_release(kSession, frame.lease_key), 0);
+    EXPECT_EQ(quillomar_frame_acquire(kSession, &frame), 3) << "nothing remains of the session";
 }
 
 TEST(FrameSlots, RejectInvalidFrames) {
