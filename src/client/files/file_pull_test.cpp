@@ -262,6 +262,7 @@ TEST_F(Pull, ContinuesAfterTheHostWasSilent) {
 
     EXPECT_EQ(pull_while_serving(next), "done");
     EXPECT_EQ(next.start_offset, bytes);
+    EXPECT_EQ(next.read_requests, 1) << "this host doesn't support repeated requests";
     EXPECT_EQ(received(), next.file);
 }
 

@@ -39,6 +39,7 @@ class ScriptedFileHost {
     /// Content of the file that the host sends for every request.
     Bytes file;
     bool resends = true;
+    int read_requests = 0;
     /// Offset from which the client has requested the latest transfer.
     std::uint64_t start_offset = 0;
     /// Returns true for messages that the network loses.
@@ -73,6 +74,7 @@ class ScriptedFileHost {
         transfer_id_ = message.prefix.transfer_id;
         switch (message.payload_type) {
             case PayloadType::FileReadRequest:
+                ++read_requests;
                 return send(PayloadType::FileDigest, digest().encode_body().value());
             case PayloadType::FileWriteDecision:
                 start_offset = protocol::FileWriteDecision::decode_body(message.body).value().offset;
