@@ -21,8 +21,10 @@ class GnomeDesktop {
         allow_x_servers();
         start_pipewire();
         const std::filesystem::path ready = folder_ / "ready";
+        // GNOME ends when this command ends, but not vice versa: it must notice by itself that GNOME was killed.
         const std::string report = "echo $PPID $DISPLAY $XAUTHORITY > " + ready.string() + ".new && mv " +
-                                   ready.string() + ".new " + ready.string() + " && exec sleep infinity";
+                                   ready.string() + ".new " + ready.string() +
+                                   " && exec tail --pid=$PPID -f /dev/null";
         std::vector<std::string> command{"mutter", "--headless", "--wayland"};
         for (int i = 0; i < displays; ++i) command.insert(command.end(), {"--virtual-monitor", size});
         command.insert(command.end(), {"--", "sh", "-c", report});
