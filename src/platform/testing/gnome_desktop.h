@@ -21,7 +21,7 @@ class GnomeDesktop {
         allow_x_servers();
         start_pipewire();
         const std::filesystem::path ready = folder_ / "ready";
-        // GNOME ends when this command ends, but not vice versa: it must notice by itself that GNOME was killed.
+        // The last command ends with GNOME, even if GNOME is killed.
         const std::string report = "echo $PPID $DISPLAY $XAUTHORITY > " + ready.string() + ".new && mv " +
                                    ready.string() + ".new " + ready.string() +
                                    " && exec tail --pid=$PPID -f /dev/null";
