@@ -49,7 +49,9 @@ class UdpSocket : public Socket {
     Outcome<IoError> try_receive(DatagramBatch& batch) const;
 
  private:
-    using Socket::Socket;
+    UdpSocket(FileDescriptor fd, bool is_v6) : Socket(std::move(fd)), is_v6_(is_v6) {}
+
+    bool is_v6_;
 };
 
 /// Returns the local address from which this computer sends to the peer, or std::nullopt if it can't.

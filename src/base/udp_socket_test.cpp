@@ -22,6 +22,20 @@ TEST(UdpSocket, ReportsTheSourceOfEachDatagram) {
     }
 }
 
+TEST(UdpSocket, AnIpv6SocketAlsoReachesIpv4Addresses) {
+    const UdpSocket both = UdpSocket::bind(*SocketAddress::parse("[::]:0")).value(),
+                    peer = testing::loopback_socket();
+    const SocketAddress address{IpAddress::v4(127, 0, 0, 1), both.local_address()->port};
+    Bytes buffer(16);
+    ASSERT_TRUE(both.send_to(bytes_of("one"), *peer.local_address()));
+    EXPECT_EQ(peer.receive_from(buffer)->source, address);
+    const std::vector<ByteView> datagrams = {bytes_of("two"), bytes_of("three")};
+    ASSERT_TRUE(both.send_all_to(datagrams, *peer.local_address()));
+    EXPECT_EQ(peer.receive_from(buffer)->source, address);
+    ASSERT_TRUE(peer.send_to(bytes_of("four"), address));
+    EXPECT_EQ(both.receive_from(buffer)->source, peer.local_address());
+}
+
 TEST(UdpSocket, ReceiveTimesOutAtTheDeadline) {
     UdpSocket socket = testing::loopback_socket();
     Bytes buffer(16);
