@@ -20,14 +20,23 @@ DrainedFrame drained(ByteView bytes) {
     return Stray{};
 }
 
+std::optional<SourceAddresses> source_addresses_of(const base::Socket& socket,
+                                                   const base::SocketAddress& peer) {
+    const auto preferred = base::outbound_ip(peer);
+    const auto current = socket.local_address();
+    if (!preferred || !current) return std::nullopt;
+    const bool current_exists = base::UdpSocket::bind({current->ip, 0, current->scope}).has_value();
+    return SourceAddresses{*preferred, current_exists};
+}
+
 class UdpSessionSender : public UdpFrameTransport {
  public:
     using UdpFrameTransport::UdpFrameTransport;
 
     Outcome<ConnectError> send_frame(const Frame& frame) override {
         auto sent = UdpFrameTransport::send_frame(frame);
-        const auto* failed = sent ? nullptr : std::get_if<Io>(&sent.error());
-        return failed && failed->error.is_unreachable() ? Outcome<ConnectError>() : sent;
+        const bool is_lost = !sent && std::holds_alternative<Io>(sent.error());
+        return is_lost ? Outcome<ConnectError>() : sent;
     }
 };
 
@@ -51,7 +60,8 @@ std::expected<bool, ConnectError> UdpFrameTransport::recv_frame_with_timeout(Fra
     for (int i = 0; i < kMaxFramesAtOnce || next_arrived_ < arrived_->size(); ++i) {
         while (next_arrived_ == arrived_->size()) {
             next_arrived_ = 0;
-            if (auto received = socket_->try_receive(*arrived_); !received) return fail(Io{received.error()});
+            // An error only means that the peer hasn't received a datagram. Anyone can forge such a report.
+            if (!socket_->try_receive(*arrived_)) return false;
             if (arrived_->size() > 0) break;
             auto ready = base::wait_until_ready(socket_->fd(), POLLIN, deadline);
             if (!ready) return fail(Io{ready.error()});
@@ -65,10 +75,8 @@ std::expected<bool, ConnectError> UdpFrameTransport::recv_frame_with_timeout(Fra
     return false;
 }
 
-bool UdpFrameTransport::source_changed() {
-    const auto source = base::outbound_ip(peer_);
-    if (!source_) source_ = source;
-    return source && source != source_;
+std::optional<SourceAddresses> UdpFrameTransport::source_addresses() const {
+    return source_addresses_of(*socket_, peer_);
 }
 
 std::expected<DrainedFrame, ConnectError> UdpFrameTransport::recv_frame_for_handshake_drain(
@@ -97,6 +105,11 @@ Outcome<ConnectError> TcpFrameTransport::send_frame(const Frame& frame) {
 
 std::unique_ptr<FrameSender> TcpFrameTransport::clone_sender() const {
     return std::make_unique<TcpFrameTransport>(stream_, send_timeout_);
+}
+
+std::optional<SourceAddresses> TcpFrameTransport::source_addresses() const {
+    const auto peer = stream_->peer_address();
+    return peer ? source_addresses_of(*stream_, *peer) : std::nullopt;
 }
 
 std::expected<ByteView, ConnectError> TcpFrameTransport::read_next_frame_bytes(

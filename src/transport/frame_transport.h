@@ -25,6 +25,13 @@ struct Stray {
 };
 using DrainedFrame = std::variant<protocol::Frame, UnknownType, Stray>;
 
+/// The addresses from which this computer can send to the peer of a connection.
+struct SourceAddresses {
+    base::IpAddress preferred;  ///< used for new connections
+    bool current_exists;        ///< false if this computer has lost the address of the connection
+    bool operator==(const SourceAddresses&) const = default;
+};
+
 /// Sends a controller's frames to its host. Not thread-safe.
 class FrameSender {
  public:
@@ -49,9 +56,8 @@ class FrameTransport : public FrameSender {
     /// for it only after recv_frame_with_timeout() has returned false.
     virtual int input_fd() const { return -1; }
 
-    /// Returns true if frames now leave from another address than at the first call, for example because a
-    /// VPN was turned on. The host ignores them.
-    virtual bool source_changed() { return false; }
+    /// Returns std::nullopt if this computer can't send to the peer at the moment.
+    virtual std::optional<SourceAddresses> source_addresses() const { return std::nullopt; }
 
     /// Closes a stream, so that blocked calls return. Does nothing for datagrams, which never block for long.
     virtual void shut_down() {}
@@ -73,13 +79,12 @@ class UdpFrameTransport : public FrameTransport {
     std::expected<bool, ConnectError> recv_frame_with_timeout(protocol::Frame& frame,
                                                               Duration timeout) override;
     int input_fd() const override { return socket_->fd(); }
-    bool source_changed() override;
+    std::optional<SourceAddresses> source_addresses() const override;
     std::expected<DrainedFrame, ConnectError> recv_frame_for_handshake_drain(Instant deadline) override;
 
  private:
     std::shared_ptr<base::UdpSocket> socket_;
     base::SocketAddress peer_;
-    std::optional<base::IpAddress> source_;
     Bytes encoded_;
     std::optional<base::DatagramBatch> arrived_;  ///< created when a running session receives its first frame
     std::size_t next_arrived_ = 0;
@@ -103,6 +108,7 @@ class TcpFrameTransport : public FrameTransport {
     std::expected<bool, ConnectError> recv_frame_with_timeout(protocol::Frame& frame,
                                                               Duration timeout) override;
     int input_fd() const override { return stream_->fd(); }
+    std::optional<SourceAddresses> source_addresses() const override;
     void shut_down() override { stream_->shut_down(); }
     std::expected<DrainedFrame, ConnectError> recv_frame_for_handshake_drain(Instant deadline) override;
 

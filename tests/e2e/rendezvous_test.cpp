@@ -354,19 +354,33 @@ TEST_F(RendezvousTest, HostThatMovedDuringASessionIsFound) {
     EXPECT_EQ(path_of(connect_in_time_from(other)), "direct");
 }
 
-TEST_F(RendezvousTest, SessionEndsIfTheControllersAddressChanges) {
+TEST_F(RendezvousTest, SessionEndsOnlyIfTheControllersOldAddressNoLongerWorks) {
     const Home one(*internet_, 1), other(*internet_, 2);
     singapore_->start();
     start_host(one);
+    const auto use_address = [&](int number) {
+        other.computer().ip(fmt::format("address add 192.168.2.{}/24 dev lan", number));
+        other.computer().ip(fmt::format("route replace default via 192.168.2.1 src 192.168.2.{}", number));
+    };
+    const auto ends_soon = [&](RemoteControl& controller) {
+        EXPECT_TRUE(testing::takes_less_than(5s, [&] { EXPECT_FALSE(runs(controller)); }));
+        controller.finish();
+        EXPECT_THAT(controller.transcript(), HasSubstr("address has changed"));
+    };
     auto controller = connect_in_time_from(other);
+    use_address(3);  // as after the user has plugged in a network cable
+    controller->execute("wait 2");
     EXPECT_TRUE(runs(*controller));
-    // The host's frames still arrive at the old address, as after the user has plugged in a network cable.
-    other.computer().ip("address add 192.168.2.3/24 dev lan");
-    other.computer().ip("route replace default via 192.168.2.1 src 192.168.2.3");
-    EXPECT_FALSE(runs(*controller));
-    controller->finish();
-    EXPECT_THAT(controller->transcript(), HasSubstr("address has changed"));
-    EXPECT_EQ(path_of(connect_from(other)), "direct");
+    other.computer().ip("address flush dev lan");  // as after Wi-Fi was turned off
+    use_address(3);
+    ends_soon(*controller);
+
+    other.block("iifname lan udp length > 600");
+    controller = connect_in_time_from(other);
+    other.block("ip saddr 192.168.2.3");  // as after a VPN was turned on: only the host's frames arrive
+    use_address(4);
+    ends_soon(*controller);
+    EXPECT_THAT(controller->transcript(), HasSubstr("relay_tcp"));
 }
 
 }  // namespace

@@ -95,6 +95,9 @@ PathResult connect_relay_preferring_tcp(ConnectionAttempt& attempt, const base::
 PathResult connect_over_udp(ConnectionAttempt& attempt, const base::SocketAddress& address,
                             ConnectionPath path, std::optional<Duration> first_answer) {
     TRY(auto keys, run_udp_handshake(attempt, address, first_answer.value_or(attempt.params.timeout)));
+    // The host only accepts frames from one address. A connected socket keeps it if this computer gets
+    // another.
+    (void)attempt.socket->connect(address);
     return ConnectedPath{std::make_unique<transport::UdpFrameTransport>(attempt.socket, address),
                          std::move(keys), path, address};
 }

@@ -1,5 +1,7 @@
 #include "client/session/session_io.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "client/session/command_sender.h"
@@ -20,7 +22,8 @@ constexpr Duration kHostTimeout = 30s;  // hosts end a session if the controller
 constexpr Duration kKeepaliveEvery = 10s;
 constexpr Duration kFirstKeepaliveAfter = 1s;  // its echo is used to measure the round-trip time
 constexpr Duration kStallEvery = 1s;
-constexpr Duration kSourceCheckInterval = 1s;
+constexpr Duration kAddressCheckInterval = 250ms;
+constexpr Duration kAnswerAfterChange = 1s;
 constexpr Duration kAssumedRoundTrip = 100ms;
 constexpr Duration kMaxSilenceAtEnd = 3s;  // even idle hosts send a probe every second
 constexpr std::size_t kRetransmitAtOnce = 8;
@@ -91,7 +94,7 @@ void SessionIoOwner::tick(Instant now) {
     last_tick_at_ = now;
     retransmit_input(now);
     watch_downlink(now);
-    watch_source(now);
+    watch_addresses(now);
     keep_alive(now);
     repeat_requests(now);
     setup_.state->clipboard.tick(now);
@@ -131,13 +134,29 @@ void SessionIoOwner::watch_downlink(Instant now) {
     setup_.state->end(link_loss::DownlinkSilent{silence});
 }
 
-/// Ends the session if the host no longer accepts this computer's frames, so that the user can reconnect
-/// immediately. Its own frames may still arrive.
-void SessionIoOwner::watch_source(Instant now) {
-    if (now - source_checked_at_ < kSourceCheckInterval) return;
-    source_checked_at_ = now;
-    if (setup_.transport->source_changed())
-        setup_.state->end(link_loss::Other{"this computer's address has changed"});
+/// If this computer's addresses have changed, for example because a VPN was turned on, its frames may no
+/// longer reach the host. Sends pings to find that out, and ends the session if the host doesn't answer them.
+/// The host's own frames may still arrive.
+void SessionIoOwner::watch_addresses(Instant now) {
+    if (now - addresses_checked_at_ < kAddressCheckInterval) return;
+    addresses_checked_at_ = now;
+    const auto addresses = setup_.transport->source_addresses();
+    if (addresses && addresses != addresses_) {
+        if (addresses_) addresses_changed_at_ = now;
+        addresses_ = addresses;
+    }
+    if (!addresses_changed_at_) return;
+    const std::string ping =
+        fmt::format("address-changed-{}", addresses_changed_at_->time_since_epoch().count());
+    const bool answered = setup_.state->inbound.read([&](const SessionInboundState& state) {
+        return state.last_ping_payload && text_of(*state.last_ping_payload) == ping;
+    });
+    if (answered) return addresses_changed_at_.reset();
+    if (now - *addresses_changed_at_ >= kAnswerAfterChange + 2 * round_trip())
+        return setup_.state->end(link_loss::Other{"this computer's address has changed"});
+    (void)setup_.outbound.send(OutboundLane::Control, {.payload_type = PayloadType::ControlPing,
+                                                       .payload = to_bytes(bytes_of(ping)),
+                                                       .timestamp_us = base::unix_time_us()});
 }
 
 void SessionIoOwner::publish_stats(Instant now) {

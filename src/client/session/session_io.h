@@ -42,7 +42,7 @@ class SessionIoOwner {
     Duration round_trip() const;
     void retransmit_input(Instant now);
     void watch_downlink(Instant now);
-    void watch_source(Instant now);
+    void watch_addresses(Instant now);
     void publish_stats(Instant now);
     void keep_alive(Instant now);
     void repeat_requests(Instant now);
@@ -73,7 +73,10 @@ class SessionIoOwner {
     Duration suspended_ = setup_.time_suspended();  ///< total time of suspension at the last tick
     Instant last_downlink_at_ = started_at_;        ///< time of the last authenticated frame
     Instant last_stall_at_ = started_at_;
-    Instant source_checked_at_;
+
+    Instant addresses_checked_at_;
+    std::optional<transport::SourceAddresses> addresses_;
+    std::optional<Instant> addresses_changed_at_;  ///< set until the host has answered a ping since then
 };
 
 }  // namespace quillomar::client
