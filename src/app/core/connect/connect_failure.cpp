@@ -133,8 +133,6 @@ Kind kind_of(const bridge::ConnectErrorInfo& error, const std::optional<std::str
         if (message.contains("unexpected reply prefix"))
             return Kind::HostUnreachable;  // no relay knows the host
     }
-    // Without a network, the relay's name can't be resolved.
-    if (message.contains("failed to lookup address information")) return Kind::Network;
     if (is_timeout(message, os_error)) return Kind::HostUnreachable;
     if (error.kind == ErrorKind::PopSelector) return Kind::PopUnavailable;
     if (error.kind == ErrorKind::Io || os_error) return Kind::Network;

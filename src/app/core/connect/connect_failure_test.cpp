@@ -35,8 +35,6 @@ TEST(ConnectFailure, ClassifiesErrorsOfTheLibrary) {
         {{Rendezvous, "rendezvous", "stale ZQ-RV1 signature timestamp"}, Kind::WrongClock},
         {{Rendezvous, "rendezvous", "future ZQ-RV1 signature timestamp"}, Kind::WrongClock},
         {{Rendezvous, "rendezvous", "waiting for ZQ-RV1 relay reply"}, Kind::HostUnreachable},
-        {{Rendezvous, "rendezvous", "bad rendezvous addr: failed to lookup address information: x"},
-         Kind::Network},
         {{PopSelector, "pop_selector", "every probe: Timeout"}, Kind::HostUnreachable},
         {{PopSelector, "pop_selector", "no relays"}, Kind::PopUnavailable},
         {{Io, "io", "Connection refused (os error 61)"}, Kind::Network},

@@ -54,7 +54,8 @@ bool is_final(Kind kind) {
         case Kind::ControllerKeyAuthCanceled:
         case Kind::ControllerHardwareUnavailable:
         case Kind::HostBusy:
-        case Kind::HostDismissed: return true;
+        case Kind::HostDismissed:
+        case Kind::WrongClock: return true;
         default: return false;
     }
 }
@@ -204,12 +205,12 @@ QFuture<void> Dialer::log_connect_attempt_failure(bridge::ConnectResult result, 
 QFuture<Refusal> Dialer::refusal_of(ConnectRequest request, RequestContext request_context,
                                     ConnectFailure failure, std::uint64_t started_at) {
     Refusal refusal;
-    // Without a network, every computer seems to be unreachable.
+    // Without a network, every computer seems to be unreachable, and the relays' names can't be resolved.
     const bool may_be_offline = failure.kind == Kind::HostUnreachable || failure.kind == Kind::Network ||
-                                failure.kind == Kind::PopUnavailable;
+                                failure.kind == Kind::PopUnavailable || failure.kind == Kind::Other;
     if (may_be_offline && request.direct_address.isEmpty()) {
         refusal.is_offline = !co_await reaches_a_relay(request_context);
-        if (refusal.is_offline && failure.kind == Kind::HostUnreachable) failure.kind = Kind::PopUnavailable;
+        if (refusal.is_offline && failure.kind != Kind::Network) failure.kind = Kind::PopUnavailable;
     }
     refusal.text = connect_failure_text(failure);
     refusal.failure = failure;
