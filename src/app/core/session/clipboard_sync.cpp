@@ -33,7 +33,13 @@ constexpr Text kHostCapsUnknown{
 ClipboardSync::ClipboardSync(Library& library, Navigator& navigator, const LiveSession& session)
     : library_(library), navigator_(navigator), session_(session) {
     connect(&timer_, &QTimer::timeout, this, &ClipboardSync::check_local_clipboard);
-    connect(&session, &LiveSession::user_returned, this, &ClipboardSync::check_local_clipboard);
+    connect(&session, &LiveSession::user_returned, this, [this] {
+        check_local_clipboard();
+        // KDE on Wayland ignores texts that are copied while another program has the focus. The next check is
+        // delayed, because KDE also needs a moment to pass on what the user has copied elsewhere.
+        copy_again_ = is_from_remote_;
+        if (timer_.isActive()) timer_.start();
+    });
     connect(&session, &LiveSession::renewed, this, &ClipboardSync::reset);
     timer_.setInterval(kCheck);
 }
@@ -49,7 +55,12 @@ void ClipboardSync::reset() {
 QFuture<void> ClipboardSync::check_local_clipboard() {
     if (checking_ || session_.is_away() || !system_clipboard()) co_return;
     const std::int64_t change = system_clipboard()->change_count();
-    if (change == handled_change_count_) co_return;
+    if (change == handled_change_count_) {
+        const bool copy_again = std::exchange(copy_again_, false);
+        if (copy_again && system_clipboard()->text() == last_synced_text_)
+            system_clipboard()->set_text(last_synced_text_);
+        co_return;
+    }
     const std::string text = system_clipboard()->text().value_or("");
     if (text.empty()) co_return;
     handled_change_count_ = change;

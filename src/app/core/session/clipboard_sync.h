@@ -32,6 +32,7 @@ class ClipboardSync : public QObject {
     QTimer timer_;
     std::string last_synced_text_;            // text that both computers have
     bool is_from_remote_ = false;             // true if last_synced_text_ is from the remote computer
+    bool copy_again_ = false;                 // true if the next check must copy that text again
     std::string last_notice_text_;            // text that can't be sent; the user has been notified
     std::int64_t handled_change_count_ = -1;  // change count of the local clipboard that has been handled
     bool host_capabilities_notice_shown_ = false;

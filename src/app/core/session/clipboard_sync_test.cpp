@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <QElapsedTimer>
+
 #include "app/core/common/system_clipboard.h"
 #include "app/core/session/testing/shown_session.h"
 #include "app/core/testing/test_clipboard.h"
@@ -91,6 +93,23 @@ TEST_F(ClipboardSyncTest, ReceivesRemoteTextWithoutSendingItBack) {
     library.answer<call::session_receive_video_frame>({.clipboard_text = std::string(262'145, 'x')});
     wait_until([&] { return library.calls<call::session_receive_video_frame>().size() > polls; });
     EXPECT_EQ(clipboard.text(), "here");
+}
+
+TEST_F(ClipboardSyncTest, CopiesRemoteTextAgainWhenTheUserReturns) {
+    library.answer_always<Send>({});
+    library.answer<call::session_receive_video_frame>({.clipboard_text = "from there"});
+    ASSERT_TRUE(wait_until([&] { return clipboard.text() == "from there"; }));
+    const std::int64_t ignored = clipboard.change_count();
+    check();
+    EXPECT_EQ(clipboard.change_count(), ignored) << "something newer may still follow";
+    EXPECT_TRUE(wait_until([&] { return clipboard.change_count() > ignored; }));
+    EXPECT_EQ(clipboard.text(), "from there");
+
+    copy(std::string(262'145, 'x'));  // isn't sent
+    QElapsedTimer time;
+    time.start();
+    wait_until([&] { return time.hasExpired(700); });
+    EXPECT_NE(clipboard.text(), "from there") << "the user has copied something else since";
 }
 
 TEST_F(ClipboardSyncTest, ResendsUnconfirmedTextInANewSession) {
