@@ -115,6 +115,17 @@ TEST_F(SignInTest, SucceedsWithAPasswordAndACode) {
     expect_signed_in();
 }
 
+TEST_F(SignInTest, OffersARequiredUpdateAtEachAttempt) {
+    library.answer_always<call::account_check_for_update>({.status = "", .latest_version = "5.0.0"});
+    library.answer_always<call::account_start_totp_login>(
+        {.error = {{{}, "client_version_unsupported", ""}}});
+    for (int attempt = 1; attempt <= 2; ++attempt) {
+        result(sign_in.sign_in_with_totp(kEmail, kPassword));
+        EXPECT_TRUE(wait_until([&] { return account.required_update.prompt(); })) << "attempt " << attempt;
+        account.required_update.close();
+    }
+}
+
 TEST_F(SignInTest, IsCancelledByASignOut) {
     result(account.set_account_session({.base_url = service.url()}, 0));
     enter_password();

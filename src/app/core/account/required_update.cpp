@@ -31,7 +31,7 @@ void RequiredUpdate::offer(Prompt prompt) {
 }
 
 void RequiredUpdate::offer_again() {
-    if (upgrade_required_) offered_.clear();
+    std::erase_if(offered_, [](const auto& offered) { return offered.second; });
 }
 
 void RequiredUpdate::close() {

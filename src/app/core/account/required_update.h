@@ -15,7 +15,8 @@ namespace quillomar::app {
 extern const Text kVersionNoLongerSupported;
 
 /// Decides when to show the dialog about a new version. It is shown once per version while the app runs, and
-/// once more if that version becomes required. A required update replaces the dialog of an optional one.
+/// once more if that version becomes required. A required update replaces the dialog of an optional one, and
+/// is offered again if the user repeats a request that needs it.
 class RequiredUpdate : public QObject {
     Q_OBJECT
  public:
@@ -37,7 +38,8 @@ class RequiredUpdate : public QObject {
     QFuture<void> prompt_required_update(bridge::AccountSession session);
     /// Opens the dialog, unless one is open or this version has already been offered.
     void offer(Prompt prompt);
-    /// Allows the dialog of a required update to be shown once more. Call if the user repeats the request.
+    /// Allows the dialog of a required update to be shown once more. Call before requests of the user, but
+    /// not before those that the app repeats on its own.
     void offer_again();
     /// Call when the user has dismissed the dialog.
     void close();

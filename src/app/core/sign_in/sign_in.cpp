@@ -197,6 +197,7 @@ QFuture<void> SignIn::open_portal_to_enrol() {
 QFuture<void> SignIn::begin_attempt() {
     busy_ = true;
     show_error({});
+    account_.required_update.offer_again();
     attempt_ = co_await account_.begin_sign_in();
 }
 

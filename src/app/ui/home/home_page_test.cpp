@@ -208,14 +208,17 @@ TEST_F(HomePageTest, ReloadsOnRequest) {
 TEST_F(HomePageTest, OffersARequiredUpdateAgain) {
     open();
     test->library.answer_always<call::account_check_for_update>({});
-    const RequiredUpdate& update = test->app.account.required_update;
+    RequiredUpdate& update = test->app.account.required_update;
+    update.offer({});  // when the app has started
     for (const char* const button : {"home-refresh", "home-empty-button"}) {
+        update.close();
+        test->process_pending_events();
+        update.offer({});
+        EXPECT_FALSE(update.prompt()) << "only the user's requests show the dialog again";
         test->click(button);
         load({.error = {{{}, "client_version_unsupported", ""}}});
         EXPECT_TRUE(text("home-empty-text").contains("no longer supported")) << "it isn't the network";
         EXPECT_TRUE(wait_until([&] { return update.prompt(); })) << button;
-        test->app.account.required_update.close();
-        test->process_pending_events();
     }
 }
 
