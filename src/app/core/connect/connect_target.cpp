@@ -54,12 +54,17 @@ const bridge::DeviceListItem* find_device_item_by_target(const std::vector<bridg
 
 std::vector<bridge::DeviceListItem> devices_of_name(const std::vector<bridge::DeviceListItem>& devices,
                                                     const QString& name) {
-    std::vector<bridge::DeviceListItem> reachable, others;
-    for (const bridge::DeviceListItem& device : devices) {
-        if (QString::fromStdString(device.hostname).compare(name, Qt::CaseInsensitive) != 0) continue;
-        (target_of_device_item(device).isEmpty() ? others : reachable).push_back(device);
+    for (const Qt::CaseSensitivity sensitivity : {Qt::CaseSensitive, Qt::CaseInsensitive}) {
+        std::vector<bridge::DeviceListItem> reachable, others;
+        for (const bridge::DeviceListItem& device : devices) {
+            const QString hostname = QString::fromStdString(device.hostname).trimmed();
+            if (hostname.compare(name, sensitivity) != 0) continue;
+            (target_of_device_item(device).isEmpty() ? others : reachable).push_back(device);
+        }
+        if (!reachable.empty()) return reachable;
+        if (!others.empty()) return others;
     }
-    return reachable.empty() ? others : reachable;
+    return {};
 }
 
 QString resolve_direct_host_id(const KnownComputers& known, const bridge::DeviceListItem* device) {

@@ -45,8 +45,8 @@ inline constexpr Text kNoConnectableHost{u"This device has no connectable host y
 /// Returns the device with this host id, or nullptr.
 const bridge::DeviceListItem* find_device_item_by_target(const std::vector<bridge::DeviceListItem>& devices,
                                                          const QString& host_id);
-/// Returns the devices with this name, in upper or lower case. Includes unreachable ones only if there are no
-/// others.
+/// Returns the devices with this name, or those whose names differ only in case if there are none. Includes
+/// unreachable ones only if there are no others.
 std::vector<bridge::DeviceListItem> devices_of_name(const std::vector<bridge::DeviceListItem>& devices,
                                                     const QString& name);
 /// Returns the host id for a direct address: the id of `device`, or of the only other known computer. Empty

@@ -45,6 +45,23 @@ TEST(ConnectTarget, IdentifiesDevices) {
     EXPECT_EQ(find_device_item_by_target(devices, "elsewhere"), nullptr);
 }
 
+TEST(ConnectTarget, FindsDevicesByName) {
+    const std::vector devices{device("Home-PC", kFirst, ""), device("home-pc ", kSecond, ""),
+                              device("OFFICE", "", ""), device("office", "", kFirst), device("ÄRA", "", "")};
+    const auto found = [&](const char* name) {
+        std::vector<std::string> names;
+        for (const auto& device : devices_of_name(devices, name)) names.push_back(device.hostname);
+        return names;
+    };
+    using Names = std::vector<std::string>;
+    EXPECT_EQ(found("HOME-PC"), (Names{"Home-PC", "home-pc "}));
+    EXPECT_EQ(found("home-pc"), Names{"home-pc "}) << "the exact name takes precedence";
+    EXPECT_EQ(found("Office"), Names{"office"}) << "the other one can't be reached";
+    EXPECT_EQ(found("OFFICE"), Names{"OFFICE"});
+    EXPECT_EQ(found("ära"), Names{"ÄRA"});
+    EXPECT_EQ(found("home"), Names{});
+}
+
 TEST(ConnectTarget, ResolvesTheHostOfADirectAddress) {
     const auto whose = [](const KnownComputers& known, const bridge::DeviceListItem* of = nullptr) {
         return resolve_direct_host_id(known, of).toStdString();
