@@ -12,6 +12,8 @@ namespace {
 constexpr Text kWrongPassword{u"The current password is incorrect", u"当前密码不正确", u"目前密碼不正確"};
 constexpr Text kWeakPassword{u"The new password is too weak", u"新密码强度不足", u"新密碼強度不足"};
 
+constexpr Text kIncomplete{u"Enter the current password and a new one", u"请输入当前密码和新密码",
+                           u"請輸入目前密碼和新密碼"};
 constexpr Text kSignedOut{u"You are no longer signed in. Sign in again to change the password.",
                           u"你已退出登录。请重新登录后再修改密码。", u"你已登出。請重新登入後再變更密碼。"};
 
@@ -25,8 +27,8 @@ LocalizedText text_for(const bridge::AccountErrorInfo& error) {
 
 QFuture<bool> PasswordChange::save(QString current_password, QString new_password) {
     if (busy_) co_return false;
-    if (!account_.session()) {
-        message_ = kSignedOut;
+    if (!account_.session() || current_password.isEmpty() || new_password.isEmpty()) {
+        message_ = account_.session() ? kIncomplete : kSignedOut;
         Q_EMIT changed();
         co_return false;
     }

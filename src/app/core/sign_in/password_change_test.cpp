@@ -53,6 +53,8 @@ TEST_F(PasswordChangeTest, SendsOneChangeAtATime) {
     EXPECT_EQ(current, " old ");
     EXPECT_EQ(changed, " new ");
 
+    EXPECT_FALSE(result(change.save("old", "")));
+    EXPECT_EQ(change.message().to_string(), "Enter the current password and a new one");
     account.local_sign_out();
     EXPECT_FALSE(result(change.save("old", "new")));
     EXPECT_TRUE(change.message().to_string().contains("Sign in again"));

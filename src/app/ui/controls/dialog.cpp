@@ -62,9 +62,10 @@ class DialogLayer : public Overlay {
     }
 
     void keyPressEvent(QKeyEvent* event) override {
-        const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+        const bool is_enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+        const bool enter = is_enter && !event->isAutoRepeat();
         if (enter && focus_next_empty_field()) return;
-        if (enter && dialog_.enter_activates_primary && !event->isAutoRepeat()) return run_primary();
+        if (enter && dialog_.enter_activates_primary) return run_primary();
         const auto& secondary = dialog_.secondary;
         const bool escapes = secondary && (dialog_.dismissible || !secondary->run);
         if (event->key() == Qt::Key_Escape && escapes) return run_secondary();
@@ -81,13 +82,18 @@ class DialogLayer : public Overlay {
     }
 
  private:
-    /// Returns false if the field after the focused one is already filled in, or if there is none.
+    /// Moves the focus from one field to the next empty one, and from the last field back to the first.
+    /// Returns false if no field has the focus, or if the others are filled in.
     bool focus_next_empty_field() {
-        const auto fields = panel()->findChildren<QLineEdit*>();
+        auto fields = panel()->findChildren<QLineEdit*>();
         const auto focused = std::ranges::find_if(fields, &QWidget::hasFocus);
-        if (focused == fields.end() || focused + 1 == fields.end() || !focused[1]->text().isEmpty())
-            return false;
-        focused[1]->setFocus();
+        if (focused == fields.end()) return false;
+        std::ranges::rotate(fields, focused);
+        const auto empty = std::find_if(fields.begin() + 1, fields.end(), [](const QLineEdit* field) {
+            return field->isVisible() && field->isEnabled() && field->text().isEmpty();
+        });
+        if (empty == fields.end()) return false;
+        (*empty)->setFocus();
         return true;
     }
     void run_primary() {

@@ -106,6 +106,23 @@ TEST_F(DialogTest, HandlerCanKeepItOpen) {
     EXPECT_EQ(result(answer), "Ada");
 }
 
+TEST_F(DialogTest, ReturnKeyLeadsToEmptyFieldsFirst) {
+    const std::array fields{new MacTextField("first"), new MacTextField("second"), new MacTextField("third")};
+    const auto answer = show({.content = make_widget(column({fields[0], fields[1], fields[2]}))});
+    const auto fill_in = [&](int field) {
+        QTest::keyClicks(fields[field], "text");
+        page_.press(Qt::Key_Return);
+    };
+    fill_in(0);
+    EXPECT_TRUE(fields[1]->hasFocus());
+    fields[2]->setFocus();
+    fill_in(2);
+    EXPECT_TRUE(fields[1]->hasFocus()) << "it was skipped";
+    EXPECT_FALSE(answer.isFinished());
+    fill_in(1);
+    EXPECT_EQ(result(answer), true);
+}
+
 TEST_F(DialogTest, ReceivesKeysEvenIfItsFieldIsHidden) {
     auto* const content = new QWidget;
     content->setLayout(column({new MacTextField("hidden")}));
