@@ -11,7 +11,7 @@ ClickableWidget::ClickableWidget(const char* name, LocalizedText localized, doub
       hover_(this, 90),
       press_(this, 90) {
     setObjectName(name);
-    setText(text_.to_string());
+    show_text();
     setCursor(Qt::PointingHandCursor);
     setFocusPolicy(Qt::TabFocus);  // not by a click, so that the glow appears only for keyboard users
     setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
@@ -21,9 +21,15 @@ ClickableWidget::ClickableWidget(const char* name, LocalizedText localized, doub
 
 void ClickableWidget::set_text(LocalizedText localized) {
     text_ = std::move(localized);
-    const QString now = text_.to_string();
-    if (now == text()) return;
-    setText(now);
+    if (text_.to_string() != text()) show_text();
+}
+
+/// QAbstractButton treats a letter after "&" as a shortcut, and hides the "&" from screen readers. Names of
+/// computers can contain both.
+void ClickableWidget::show_text() {
+    setText(text_.to_string());
+    setShortcut({});
+    setAccessibleName(text());
     updateGeometry();
 }
 
@@ -41,10 +47,6 @@ void ClickableWidget::set_enabled_keeping_focus(bool usable) {
 bool ClickableWidget::event(QEvent* event) {
     const bool result = QAbstractButton::event(event);
     switch (event->type()) {
-        case QEvent::LanguageChange:
-            setText(text_.to_string());
-            updateGeometry();
-            break;
         case QEvent::EnabledChange:
             setCursor(isEnabled() ? Qt::PointingHandCursor : Qt::ArrowCursor);
             update_animations();
@@ -54,6 +56,11 @@ bool ClickableWidget::event(QEvent* event) {
         default: break;
     }
     return result;
+}
+
+void ClickableWidget::changeEvent(QEvent* event) {
+    QAbstractButton::changeEvent(event);
+    if (event->type() == QEvent::LanguageChange) show_text();
 }
 
 void ClickableWidget::keyPressEvent(QKeyEvent* event) {

@@ -29,9 +29,11 @@ class ClickableWidget : public QAbstractButton {
     double press() const { return press_; }
 
     bool event(QEvent* event) override;
+    void changeEvent(QEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
 
  private:
+    void show_text();
     void update_animations();
 
     LocalizedText text_;

@@ -51,6 +51,7 @@ CopyableValueRow::CopyableValueRow(const char* name, LocalizedText label, const 
     value_->setTextMargins(-2, 0, 0, 0);  // compensates for the two pixels that QLineEdit adds
     auto* const button = new CopyIconButton("");
     button->setObjectName(QString("%1-copy").arg(name));
+    button->setAccessibleDescription(value_->accessibleName());
     connect(button, &QAbstractButton::clicked, this, [this, button] { button->copy(value_->text()); });
     setLayout(row({stretched(value_), 6, button}));
     set_value(value);

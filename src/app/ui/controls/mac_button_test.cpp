@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QAccessible>
 #include <QSignalSpy>
 
 #include "app/ui/testing/test_controls.h"
@@ -47,6 +48,13 @@ TEST(MacButtonTest, FollowsALanguageChange) {
     QEvent changed(QEvent::LanguageChange);
     QCoreApplication::sendEvent(&page, &changed);
     EXPECT_EQ(button->text(), "連線");
+}
+
+TEST(MacButtonTest, AmpersandIsPartOfTheText) {
+    auto* const button = new MacButton("button", LocalizedText(QString("R&D")));
+    const TestControls page({button});
+    EXPECT_EQ(QAccessible::queryAccessibleInterface(button)->text(QAccessible::Name), "R&D");
+    EXPECT_TRUE(button->shortcut().isEmpty()) << "Alt+D must not press it";
 }
 
 TEST(MacButtonTest, ShowsAFocusRingOnlyForTheKeyboard) {

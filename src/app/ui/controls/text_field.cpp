@@ -71,6 +71,7 @@ void MacTextField::update_texts() {
     setPlaceholderText(placeholder_.to_string());
     setAccessibleName(label_.empty() ? placeholder_.to_string() : label_.to_string());
     setAccessibleDescription(error_.to_string());
+    if (trailing_) trailing_->setAccessibleDescription(accessibleName());
 }
 
 void MacTextField::set_label(LocalizedText label) {
@@ -89,6 +90,7 @@ void MacTextField::set_trailing(QWidget* trailing) {
     trailing_ = trailing;
     trailing->setParent(this);
     setTextMargins(kEdge, 0, kEdge + trailing->sizeHint().width(), 0);
+    update_texts();
 }
 
 void MacTextField::update_colours() {

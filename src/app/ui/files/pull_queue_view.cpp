@@ -100,6 +100,7 @@ class PullQueueView::Row : public QWidget {
         const State state = transfer.status.state;
         transfer_id_ = transfer.status.transfer_id;
         name_->set_text(LocalizedText(transfer.name));
+        cancel_->setAccessibleDescription(transfer.name);
         status_->set_text(interrupted ? LocalizedText(kInterrupted) : status_text(transfer));
         bar_->set_value(progress(transfer.status));
         cancel_->setEnabled(interrupted || state == State::Queued || state == State::Running);

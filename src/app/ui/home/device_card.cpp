@@ -18,7 +18,7 @@ namespace {
 
 constexpr Text kClickToConnect{u"Click the card to start a session", u"点击卡片即可发起会话",
                                u"點選卡片即可開始工作階段"};
-constexpr Text kMoreActions{u"More actions", u"更多操作", u"更多操作"};
+constexpr Text kMoreActions{u"More actions for %1", u"%1 的更多操作", u"%1 的更多操作"};
 constexpr Text kFavourite{u"Favourite", u"收藏", u"收藏"};
 constexpr Text kRemoveFavourite{u"Remove favourite", u"取消收藏", u"取消收藏"};
 constexpr Text kUnknownOs{u"Unknown OS", u"未知系统", u"未知系統"};
@@ -93,7 +93,7 @@ DeviceCard::DeviceCard(App& app)
       app_(app),
       badge_(new Badge),
       connecting_(new Spinner("", 14, QColor(Qt::white))),
-      menu_(new IconButton("", "three-dots", kMoreActions)) {
+      menu_(new IconButton("", "three-dots", {})) {
     for (QWidget* const part : std::initializer_list<QWidget*>{badge_, connecting_, menu_})
         part->setParent(this);
     badge_->move(kCorner, kCorner);
@@ -116,7 +116,9 @@ void DeviceCard::show_device(const bridge::DeviceListItem& device) {
     connecting_->setVisible(connecting);
     set_enabled_keeping_focus(!connecting);
     setCursor(blocked_ || connecting ? Qt::ArrowCursor : Qt::PointingHandCursor);
-    set_text(LocalizedText(QString::fromStdString(device.hostname)));
+    const QString hostname = QString::fromStdString(device.hostname);
+    set_text(LocalizedText(hostname));
+    menu_->set_text({kMoreActions, {hostname}});
     update_hints();
     update();
 }

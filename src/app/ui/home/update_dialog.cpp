@@ -43,7 +43,7 @@ void UpdateDialog::open(const RequiredUpdate::Prompt& prompt) {
     const UpdateLinkChoice link = choose_update_download_link(prompt.result);
     auto* const hint = new Label("update-hint", official_website_hint());
     hint->setHidden(link.verified);
-    auto* const address = new CopyableValueRow("update-address", kDownload, link.url);
+    auto* const address = new CopyableValueRow("update-address", kNoBrowser, link.url);
     QWidget* const no_browser = make_widget(column({new Label(kNoBrowser), 6, address}));
     no_browser->hide();
     content_ = new QWidget;

@@ -213,6 +213,7 @@ DaemonLogBox::DaemonLogBox()
     text_->setAlignment(Qt::AlignTop);
     scroll_->setFixedHeight(kHeight);
     auto* const title = new Label(kLog, kStrong, kLogText);
+    copy_->setAccessibleDescription(title->text());
     setLayout(column({row({title, kStretch, copy_}), 8, scroll_, empty_}, {14, 8, 8, 12}));
     QScrollBar* const bar = scroll_->verticalScrollBar();
     connect(bar, &QScrollBar::rangeChanged, this, [this, bar] {

@@ -27,6 +27,7 @@ constexpr Text kDownloadStopped{u"The download from %1 was stopped. Files are mi
 SessionsPage::SessionsPage(App& app)
     : app_(app), tabs_bar_(new SessionTabsBar(app)), shown_(new QStackedLayout) {
     auto* const home = new MacButton("sessions-empty-home", kHome, MacButtonVariant::Accent);
+    home->setAccessibleDescription(LocalizedText(kNoSessions).to_string());
     empty_ = new PanelStateView("display", kNoSessions, {}, home);
     setLayout(column({tabs_bar_, stretched(shown_)}));
     shown_->addWidget(empty_);  // after setLayout(), otherwise it would open as a window

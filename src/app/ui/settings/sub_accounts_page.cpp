@@ -164,7 +164,7 @@ void SubAccountsPage::show_accounts() {
 QWidget* SubAccountsPage::first_password_row(const SubAccounts::FirstPassword& first) {
     keep_secret_local(first.password);
     auto* const password = new PasswordField("sub-account-first-password");
-    password->set_label(kInitialPassword);
+    password->set_label({kPassItOn, {first.email}});
     password->setText(first.password);
     password->setReadOnly(true);
     password->setTextMargins(-2, 0, 0, 0);  // aligned with the text above
@@ -193,6 +193,7 @@ QWidget* SubAccountsPage::account_row(const SubAccount& account, int number) {
     details->set_lines(1);
 
     PopoverMenuButton* const role = role_menu(name("role"), QString::fromStdString(account.role_in_tenant()));
+    role->setAccessibleDescription(title->text());
     connect(role, &PopoverMenuButton::chosen, this, [this, id = account.id](const QVariant& chosen) {
         accounts_.change_role(id, chosen.toString().toStdString());
     });

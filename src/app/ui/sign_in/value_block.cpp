@@ -21,6 +21,7 @@ ValueBlock::ValueBlock(const char* name, const Text& label, Navigator& navigator
     : label_(label), navigator_(navigator), value_(new SelectableText(name, label, kMono)) {
     auto* const button = new IconButton("", "files", kCopy);
     button->setObjectName(QString("%1-copy").arg(name));
+    button->setAccessibleDescription(value_->accessibleName());
     connect(button, &IconButton::clicked, this, &ValueBlock::copy);
     auto* const text = column({new Label(label, kSmall, &AppPalette::label_secondary), 2, value_});
     setLayout(row({stretched(text), 4, LayoutItem(button).aligned(Qt::AlignTop)}, {10, 7, 4, 8}));

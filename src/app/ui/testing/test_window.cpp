@@ -7,7 +7,9 @@
 #include <QLineEdit>
 #include <QPalette>
 #include <QTest>
+#include <set>
 
+#include "app/ui/controls/overlay.h"
 #include "app/ui/controls/segmented_control.h"
 #include "app/ui/theme/animated_value.h"
 
@@ -68,12 +70,19 @@ void TestWindow::press(int key) {
 }
 
 void TestWindow::expect_accessible() const {
+    std::set<QString> names;
+    const auto overlays = window.findChildren<Overlay*>();
+    const QWidget* const top = overlays.isEmpty() ? &window : static_cast<const QWidget*>(overlays.back());
     for (QWidget* const widget : window.findChildren<QWidget*>()) {
         if (!is_usable(*widget)) continue;
         const std::string which = widget->objectName().toStdString();
         EXPECT_TRUE(widget->focusPolicy() & Qt::TabFocus) << which << " can't be reached with the keyboard";
-        EXPECT_FALSE(QAccessible::queryAccessibleInterface(widget)->text(QAccessible::Name).isEmpty())
-            << which << " has no name for a screen reader";
+        const auto* const control = QAccessible::queryAccessibleInterface(widget);
+        const QString name = control->text(QAccessible::Name);
+        EXPECT_FALSE(name.isEmpty()) << which << " has no name for a screen reader";
+        const QString all = name + '\n' + control->text(QAccessible::Description);
+        EXPECT_TRUE(!top->isAncestorOf(widget) || names.insert(all).second)
+            << which << " sounds like another control: " << all.toStdString();
     }
 }
 
