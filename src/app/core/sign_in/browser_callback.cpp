@@ -8,7 +8,6 @@
 #include <cstring>
 #include <fstream>
 #include <set>
-#include <sstream>
 #include <vector>
 
 #include "app/core/common/localized_text.h"
@@ -20,8 +19,8 @@ namespace {
 const base::IpAddress kThisMachine = base::IpAddress::v4(127, 0, 0, 1);
 constexpr std::size_t kMaxHeadSize = 16 * 1024;
 constexpr std::chrono::milliseconds kPause{100};
-/// Connections that are accepted before a pause. If there were few, another user could fill the queue, and
-/// the browser would have to wait for minutes.
+/// Maximum number of connections that are accepted before a pause. If it was small, another user could fill
+/// the queue, and the browser would have to wait for minutes.
 constexpr std::size_t kMaxAtOnce = 512;
 
 constexpr Text kSignedIn{u"You are signed in and can close this page.", u"登录成功，可关闭此页",
@@ -59,23 +58,20 @@ std::string listed(const base::SocketAddress& address) {
 /// users of this computer can read the browser's command line, which contains the state, and could sign the
 /// app in to their own account.
 std::set<std::string> connections_of_this_user(const base::SocketAddress& callback) {
-    const std::string to = listed(callback);
+    const std::string this_user = std::to_string(::getuid());
     std::set<std::string> own;
-    const auto read = [&](const char* list, const std::string& remote_end) {
+    const auto read = [&](const char* list, const std::string& prefix) {
+        const std::string callback_end = prefix + listed(callback);
         std::ifstream connections(list);
-        for (std::string line; std::getline(connections, line);) {
-            const std::size_t found = line.find(remote_end);
-            if (found == std::string::npos || found < to.size())
-                continue;  // the callback's own end comes first
-            std::istringstream fields(line.substr(found + remote_end.size()));
-            std::string state, queues, timer, retransmissions;
-            uid_t user = 0;
-            if (fields >> state >> queues >> timer >> retransmissions >> user && user == ::getuid())
-                own.insert(line.substr(found - to.size(), to.size()));
+        std::string number, local, remote, state, queues, timer, retransmissions, user, rest;
+        while (connections >> number >> local >> remote >> state >> queues >> timer >> retransmissions >>
+               user) {
+            std::getline(connections, rest);
+            if (remote == callback_end && user == this_user) own.insert(local.substr(prefix.size()));
         }
     };
-    read("/proc/net/tcp", ' ' + to + ' ');
-    read("/proc/net/tcp6", " 0000000000000000FFFF0000" + to + ' ');  // IPv4 addresses on an IPv6 socket
+    read("/proc/net/tcp", "");
+    read("/proc/net/tcp6", "0000000000000000FFFF0000");  // IPv4 addresses on an IPv6 socket
     return own;
 }
 
