@@ -5,6 +5,12 @@
 #include "base/result.h"
 
 namespace quillomar::platform {
+namespace {
+
+std::uint64_t microseconds(Duration timeout) { return static_cast<std::uint64_t>(timeout / 1us); }
+BusError connection_lost() { return {ENOTCONN, "the message bus is gone"}; }
+
+}  // namespace
 
 std::optional<Bus> Bus::open(int (*open)(sd_bus**)) {
     sd_bus* bus = nullptr;
@@ -13,16 +19,35 @@ std::optional<Bus> Bus::open(int (*open)(sd_bus**)) {
 }
 
 std::expected<BusMessage, BusError> Bus::send(sd_bus_message* message, Start start, Duration timeout) {
-    if (!message) return fail(BusError{ENOTCONN, "the message bus is gone"});
+    if (!message) return fail(connection_lost());
     sd_bus_message_set_auto_start(message, start == Start::Yes);
     sd_bus_error error = SD_BUS_ERROR_NULL;
     sd_bus_message* reply = nullptr;
-    const int status =
-        sd_bus_call(bus_.get(), message, static_cast<std::uint64_t>(timeout / 1us), &error, &reply);
+    const int status = sd_bus_call(bus_.get(), message, microseconds(timeout), &error, &reply);
     if (status >= 0) return BusMessage(reply);
     BusError failure{-status, error.message ? error.message : ""};
     sd_bus_error_free(&error);
     return fail(std::move(failure));
+}
+
+std::unique_ptr<PendingCall> Bus::start_sending(sd_bus_message* message, Duration timeout) {
+    const auto on_answer = [](sd_bus_message* reply, void* call, sd_bus_error*) {
+        auto& answer = static_cast<PendingCall*>(call)->answer;
+        const sd_bus_error* const error = sd_bus_message_get_error(reply);
+        if (error) {
+            answer = fail(BusError{sd_bus_error_get_errno(error), error->message ? error->message : ""});
+        } else {
+            answer = BusMessage(sd_bus_message_ref(reply));
+        }
+        return 0;
+    };
+    auto call = std::make_unique<PendingCall>();
+    if (message) sd_bus_message_set_auto_start(message, false);
+    const int status = message ? sd_bus_call_async(bus_.get(), &call->slot_, message, on_answer, call.get(),
+                                                   microseconds(timeout))
+                               : -ENOTCONN;
+    if (status < 0) call->answer = fail(connection_lost());
+    return call;
 }
 
 void Bus::watch(const char* service, std::function<void()> started) {

@@ -30,6 +30,22 @@ struct BusObject {
     const char* interface;
 };
 
+/// A call that was started with Bus::start_call(). Must be destroyed before the bus.
+class PendingCall {
+ public:
+    PendingCall() = default;
+    ~PendingCall() { sd_bus_slot_unref(slot_); }
+    PendingCall(const PendingCall&) = delete;
+    PendingCall& operator=(const PendingCall&) = delete;
+
+    /// std::nullopt until Bus::process_events() has received it.
+    std::optional<std::expected<BusMessage, BusError>> answer;
+
+ private:
+    friend class Bus;
+    sd_bus_slot* slot_ = nullptr;
+};
+
 /// A connection to a D-Bus message bus. Not thread-safe.
 class Bus {
  public:
@@ -43,12 +59,13 @@ class Bus {
     template <typename... Arguments>
     std::expected<BusMessage, BusError> call(const BusObject& object, const char* method, Start start,
                                              Duration timeout, const char* types, Arguments... arguments) {
-        sd_bus_message* created = nullptr;
-        const int status = sd_bus_message_new_method_call(bus_.get(), &created, object.service, object.path,
-                                                          object.interface, method);
-        const BusMessage message(created);
-        if (status >= 0) sd_bus_message_append(created, types, arguments...);
-        return send(created, start, timeout);
+        return send(create_call(object, method, types, arguments...).get(), start, timeout);
+    }
+    /// Like call(), but doesn't block and doesn't start the service.
+    template <typename... Arguments>
+    std::unique_ptr<PendingCall> start_call(const BusObject& object, const char* method, Duration timeout,
+                                            const char* types, Arguments... arguments) {
+        return start_sending(create_call(object, method, types, arguments...).get(), timeout);
     }
 
     /// Calls a method without waiting for the answer. Returns false if the connection is lost.
@@ -71,7 +88,17 @@ class Bus {
  private:
     explicit Bus(sd_bus* bus) : bus_(bus) {}
     static std::optional<Bus> open(int (*open)(sd_bus**));
+    template <typename... Arguments>
+    BusMessage create_call(const BusObject& object, const char* method, const char* types,
+                           Arguments... arguments) {
+        sd_bus_message* created = nullptr;
+        const int status = sd_bus_message_new_method_call(bus_.get(), &created, object.service, object.path,
+                                                          object.interface, method);
+        if (status >= 0) sd_bus_message_append(created, types, arguments...);
+        return BusMessage(created);
+    }
     std::expected<BusMessage, BusError> send(sd_bus_message* message, Start start, Duration timeout);
+    std::unique_ptr<PendingCall> start_sending(sd_bus_message* message, Duration timeout);
 
     std::unique_ptr<sd_bus, BusDeleter> bus_;
     // deques, because the bus keeps pointers to the elements

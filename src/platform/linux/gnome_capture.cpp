@@ -12,10 +12,8 @@ namespace {
 using namespace capture_error;
 
 constexpr Duration kUnlockCheckInterval = 1s;
-/// A display is off for a moment while its mode changes, and PipeWire may be restarted. After this time, they
-/// count as disconnected.
-constexpr Duration kMaxAbsence = 2s;
 constexpr Duration kAbsenceCheckInterval = 100ms;
+constexpr Duration kEndCheckInterval = 100ms;
 
 /// Returns the parts in which two pictures of the same size differ. GNOME doesn't report them: even newer
 /// versions report the whole display after each change.
@@ -64,42 +62,31 @@ GnomeStream::Picture draw_padlock(std::uint32_t width, std::uint32_t height) {
 
 }  // namespace
 
-std::expected<std::unique_ptr<ScreenCapture>, CaptureError> GnomeCapture::start(
-    std::shared_ptr<SharedGnomeSession> session, std::uint32_t display, const Screens::Settings& settings) {
-    std::unique_ptr<GnomeCapture> capture(new GnomeCapture(std::move(session), display, settings));
-    TRY_DO(capture->connect());
-    return capture;
-}
-
-std::expected<std::unique_ptr<GnomeStream>, CaptureError> GnomeCapture::open_stream() {
-    TRY(auto session, session_->open());
-    return GnomeStream::connect(std::move(session), display_, frame_rate_);
-}
-
 Outcome<CaptureError> GnomeCapture::connect() {
-    auto stream = open_stream();
+    const Instant start = base::monotonic_now();
+    auto session = sessions_->open(display_, frame_rate_);
     const Instant now = base::monotonic_now();
-    locked_ = !stream && std::holds_alternative<PermissionDenied>(stream.error());
-    if (stream) {
-        stream_ = *std::move(stream);
+    locked_ = !session && std::holds_alternative<PermissionDenied>(session.error());
+    if (session) {
+        session_ = *std::move(session);
+        last_picture_ = 0;
         last_pixels_.reset();
         next_attempt_ = now + first_frame_timeout_;
-        first_frame_timeout_ *= 2;  // the computer may be too slow
     } else if (locked_) {
         end_blank_gnome_screen();
         next_attempt_ = now + kUnlockCheckInterval;
-    } else if (now < absence_end_) {
+    } else if (start < absence_end_) {
         next_attempt_ = now + kAbsenceCheckInterval;
     } else {
-        return fail(std::move(stream).error());
+        return fail(std::move(session).error());
     }
     return {};
 }
 
 std::expected<std::optional<CapturedFrame>, CaptureError> GnomeCapture::next_frame(Instant deadline) {
     while (true) {
-        if (!stream_ && base::monotonic_now() >= next_attempt_) TRY_DO(connect());
-        if (!stream_) {
+        if (!session_ && base::monotonic_now() >= next_attempt_) TRY_DO(connect());
+        if (!session_) {
             if (locked_ && !last_pixels_) {
                 TRY(auto picture, padlock());
                 return frame_of(std::move(picture));
@@ -108,11 +95,11 @@ std::expected<std::optional<CapturedFrame>, CaptureError> GnomeCapture::next_fra
             if (base::monotonic_now() >= deadline) return std::nullopt;
             continue;
         }
-        auto picture = stream_->next_picture(last_pixels_ ? deadline : std::min(deadline, next_attempt_));
+        auto picture = next_picture(last_pixels_ ? deadline : std::min(deadline, next_attempt_));
         if (!picture) {
             if (std::holds_alternative<StoppedByUser>(picture.error()))
                 return fail(std::move(picture).error());
-            stream_.reset();
+            session_.reset();
             last_pixels_.reset();
             next_attempt_ = {};
             absence_end_ = base::monotonic_now() + kMaxAbsence;
@@ -120,17 +107,36 @@ std::expected<std::optional<CapturedFrame>, CaptureError> GnomeCapture::next_fra
             if (auto frame = frame_of(**std::move(picture))) return frame;
         } else {
             // GNOME loses the first frame if it is ready before PipeWire's buffers, and only sends the next
-            // one after a change, or for a new stream.
-            if (!last_pixels_ && base::monotonic_now() >= next_attempt_) TRY_DO(connect());
+            // one after a change.
+            if (!last_pixels_ && base::monotonic_now() >= next_attempt_) {
+                session_->stream().request_picture();
+                first_frame_timeout_ *= 2;  // the computer may be too slow
+                next_attempt_ = base::monotonic_now() + first_frame_timeout_;
+            }
             if (base::monotonic_now() >= deadline) return std::nullopt;
         }
     }
 }
 
+/// Returns std::nullopt if there is no new picture until the deadline. After an error, the stream can't be
+/// used any longer.
+std::expected<std::optional<GnomeStream::Picture>, CaptureError> GnomeCapture::next_picture(
+    Instant deadline) {
+    while (true) {
+        auto end = session_->end();
+        // GNOME then closes the session, too, but not because of the user.
+        if (session_->stream().disconnected()) return fail(DeviceUnavailable{"PipeWire has exited"});
+        if (end) return fail(*std::move(end));
+        const Instant now = base::monotonic_now();
+        auto picture =
+            session_->stream().next_picture(last_picture_, std::min(deadline, now + kEndCheckInterval));
+        if (picture) last_picture_ = picture->number;
+        if (picture || now >= deadline) return picture;
+    }
+}
+
 std::expected<GnomeStream::Picture, CaptureError> GnomeCapture::padlock() const {
-    auto bus = Bus::session();
-    if (!bus) return fail(DeviceUnavailable{"no desktop"});
-    TRY(const std::vector<GnomeDisplay> displays, gnome_displays(*bus));
+    TRY(const std::vector<GnomeDisplay> displays, gnome_displays());
     const auto found =
         std::ranges::find(displays, display_, [](const GnomeDisplay& each) { return each.display.number; });
     if (found == displays.end()) return fail(DeviceUnavailable{"the display is gone"});

@@ -8,15 +8,13 @@
 namespace quillomar::platform {
 namespace {
 
-using capture_error::DeviceUnavailable;
-
 class GnomeScreens : public Screens {
  public:
-    explicit GnomeScreens(std::shared_ptr<SharedGnomeSession> session) : session_(std::move(session)) {}
+    explicit GnomeScreens(std::shared_ptr<GnomeSessions> sessions) : sessions_(std::move(sessions)) {}
 
     bool permitted() override { return GnomeSession::available(); }
     std::expected<std::vector<Display>, CaptureError> displays() override {
-        TRY(const auto found, find_displays());
+        TRY(const auto found, watch_.displays());
         std::vector<Display> displays;
         displays.reserve(found.size());
         for (const GnomeDisplay& each : found) displays.push_back(each.display);
@@ -24,22 +22,15 @@ class GnomeScreens : public Screens {
     }
     std::expected<std::unique_ptr<ScreenCapture>, CaptureError> capture(std::uint32_t display,
                                                                         const Settings& settings) override {
-        return GnomeCapture::start(session_, display, settings);
+        return std::make_unique<GnomeCapture>(sessions_, display, settings);
     }
 
  private:
-    std::expected<std::vector<GnomeDisplay>, CaptureError> find_displays() {
-        // A busy GNOME can take long to answer, and sessions call this every second.
-        if (const auto session = session_->current()) return session->displays();
-        auto bus = Bus::session();
-        if (!bus) return fail(DeviceUnavailable{"no desktop"});
-        return gnome_displays(*bus);
-    }
-
-    const std::shared_ptr<SharedGnomeSession> session_;
+    const std::shared_ptr<GnomeSessions> sessions_;
+    GnomeDisplayWatch watch_;
 };
 
-/// GnomeSession::record() explains why the pointer is unknown.
+/// GnomeSession::open() explains why the pointer is unknown.
 class UnknownPointer : public Pointer {
  public:
     std::optional<PointerPosition> position() override { return std::nullopt; }
@@ -48,19 +39,34 @@ class UnknownPointer : public Pointer {
 
 }  // namespace
 
-std::expected<std::shared_ptr<GnomeSession>, CaptureError> SharedGnomeSession::open() {
+std::expected<std::shared_ptr<GnomeSession>, CaptureError> GnomeSessions::open(std::uint32_t display,
+                                                                               std::uint32_t frame_rate) {
     std::lock_guard lock(opening_lock_);
-    if (auto session = current(); session && !session->end()) return session;
-    TRY(auto session, GnomeSession::start());
-    session_.set(session);
+    for (const auto& each : sessions_.get()) {
+        if (auto session = each.lock(); session && session->display() == display && !session->end())
+            return session;
+    }
+    TRY(auto session, GnomeSession::start(display, frame_rate));
+    sessions_.change([&](auto& sessions) {
+        std::erase_if(sessions, [](const auto& each) { return each.expired(); });
+        sessions.push_back(session);
+    });
     return session;
 }
 
+std::shared_ptr<GnomeSession> GnomeSessions::newest() {
+    const auto sessions = sessions_.get();
+    for (auto each = sessions.rbegin(); each != sessions.rend(); ++each) {
+        if (auto session = each->lock()) return session;
+    }
+    return nullptr;
+}
+
 Desktop gnome_desktop() {
-    const auto session = std::make_shared<SharedGnomeSession>();
-    return {.screens = std::make_shared<GnomeScreens>(session),
+    const auto sessions = std::make_shared<GnomeSessions>();
+    return {.screens = std::make_shared<GnomeScreens>(sessions),
             .pointer = std::make_shared<UnknownPointer>(),
-            .input = std::make_shared<GnomeInput>(session),
+            .input = std::make_shared<GnomeInput>(sessions),
             .sound = std::make_shared<PulseInputs>(),
             .modes = std::make_shared<XDisplayModes>(),  // changes modes only after a login to an X desktop
             .wayland = true};

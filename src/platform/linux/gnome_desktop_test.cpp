@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/crc32c.h"
 #include "base/testing/eventually.h"
 #include "platform/linux/x_connection.h"
 #include "platform/testing/gnome_desktop.h"
@@ -37,7 +38,10 @@ bool has_input_devices() {
 /// Captures a desktop of 640x480 pixels.
 class GnomeDesktopTest : public ::testing::Test {
  protected:
-    void SetUp() override { ASSERT_TRUE(testing::eventually("mouse and keyboard", has_input_devices)); }
+    void SetUp() override {
+        receive_until([] { return true; });
+        ASSERT_TRUE(testing::eventually("mouse and keyboard", has_input_devices));
+    }
 
     std::unique_ptr<ScreenCapture> start_capture() {
         const std::uint32_t display = desktop.screens->displays().value().at(0).number;
@@ -154,12 +158,22 @@ TEST_F(GnomeDesktopTest, ReplacedCapturesUseNoResourcesOfTheDesktop) {
     EXPECT_LT(gnome.open_files(), before + kFilesPerRecording * kCaptures / 2);
 }
 
-TEST_F(GnomeDesktopTest, DisplaysAreKnownWhileGnomeIsBusy) {
+TEST_F(GnomeDesktopTest, BusyGnomeBlocksOnlyTheCapture) {
     const auto before = desktop.screens->displays();
+    constexpr std::uint32_t kBy90Degrees = 1;
+    use_display("Meta-0", kBy90Degrees);
     gnome.signal(SIGSTOP);
-    const auto now = desktop.screens->displays();
+    std::jthread capturing([&] { (void)capture->next_frame(base::monotonic_now() + 1s); });
+    std::this_thread::sleep_for(200ms);  // until the capture waits for GNOME
+    const Instant start = base::monotonic_now();
+    const auto displays = desktop.screens->displays();
+    (void)desktop.input->key(kA, true, 0);
+    (void)desktop.input->pointer(PointerEvent::Moved, 10, 10);
+    EXPECT_LT(base::monotonic_now() - start, 1s);
+    EXPECT_TRUE(displays && displays == before) << "the new ones aren't known yet";
     gnome.signal(SIGCONT);
-    EXPECT_TRUE(now && now == before);
+    EXPECT_TRUE(testing::eventually("the rotated display",
+                                    [&] { return desktop.screens->displays().value() != *before; }));
 }
 
 TEST_F(GnomeDesktopTest, CaptureEndsWhenTheUserLogsOut) {
@@ -170,22 +184,49 @@ TEST_F(GnomeDesktopTest, CaptureEndsWhenTheUserLogsOut) {
     EXPECT_FALSE(desktop.screens->displays());
 }
 
-TEST(GnomeDisplays, CapturedDisplayCanBeTurnedOff) {
-    const testing::GnomeDesktop gnome("640x480", 2);
-    const Desktop desktop = own_desktop();
-    const auto capture = [&] {
-        const std::uint32_t display = desktop.screens->displays().value().at(0).number;
-        return desktop.screens->capture(display, {.frame_rate = 60, .include_cursor = false}).value();
-    };
-    const auto next_frame = [](ScreenCapture& from) {
+/// A desktop with two displays side by side.
+class GnomeDisplaysTest : public ::testing::Test {
+ protected:
+    /// Returns a capture that has received its first frame.
+    std::unique_ptr<ScreenCapture> capture(std::uint32_t display) {
+        auto capture = desktop.screens->capture(display, {.frame_rate = 60, .include_cursor = false}).value();
+        EXPECT_TRUE(next_frame(*capture).value());
+        return capture;
+    }
+    static std::expected<std::optional<CapturedFrame>, CaptureError> next_frame(ScreenCapture& from) {
         return from.next_frame(base::monotonic_now() + testing::kTimeout);
-    };
-    const auto first = capture();
-    ASSERT_TRUE(next_frame(*first).value());
+    }
+    static std::uint32_t number(std::string_view connector) { return base::crc32c(bytes_of(connector)); }
+
+    const testing::GnomeDesktop gnome{"640x480", 2};
+    const Desktop desktop = own_desktop();
+};
+
+TEST_F(GnomeDisplaysTest, CapturedDisplayCanBeTurnedOff) {
+    const auto first = capture(number("Meta-0"));
     use_display("Meta-1", 0);
     while (next_frame(*first)) {
     }
-    EXPECT_TRUE(next_frame(*capture()).value()) << "GNOME still runs, and has another display";
+    capture(number("Meta-1"));  // GNOME still runs
+}
+
+TEST_F(GnomeDisplaysTest, OtherDisplayCanBeTurnedOffAfterACaptureWasReplaced) {
+    const std::vector<Display> displays = desktop.screens->displays().value();
+    const char* const left =
+        std::ranges::find(displays, 0, &Display::x)->number == number("Meta-0") ? "Meta-0" : "Meta-1";
+    auto first = capture(number(left));
+    auto second = capture(number(left));
+    first.reset();
+    TestWindow window(640, 480);
+    for (std::uint32_t colour = 0; colour < 20;
+         ++colour) {  // until GNOME has noticed the end of the first one
+        window.fill(0, 0, 640, 480, colour);
+        EXPECT_TRUE(next_frame(*second));
+    }
+    use_display(left, 0);
+    second.reset();
+    window.fill(0, 0, 640, 480, 0x102030);
+    capture(number(left));  // GNOME still runs
 }
 
 /// Turns GNOME's automatic screen lock on or off until it is destroyed.

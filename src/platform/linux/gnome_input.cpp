@@ -58,7 +58,7 @@ bool is_keypad_digit(std::uint16_t key) { return key >= KEY_KP7 && key <= KEY_KP
 
 bool GnomeInput::key(std::uint16_t key_code, bool down, std::uint8_t modifiers) {
     const std::uint16_t key = key_code < kKeys.size() ? kKeys[key_code] : 0;
-    const auto session = session_->current();
+    const auto session = sessions_->newest();
     if (key == 0 || !session) return false;
     // Programs on Wayland repeat held keys themselves.
     if (!down || is_modifier(key) || session->is_pressed(key)) return session->press(key, down);
@@ -84,13 +84,13 @@ bool GnomeInput::key(std::uint16_t key_code, bool down, std::uint8_t modifiers) 
 
 bool GnomeInput::text(char32_t character) {
     const std::uint32_t symbol = xkb_utf32_to_keysym(character == '\n' ? '\r' : character);
-    const auto session = session_->current();
+    const auto session = sessions_->newest();
     return session && session->notify("NotifyKeyboardKeysym", "ub", symbol, 1) &&
            session->notify("NotifyKeyboardKeysym", "ub", symbol, 0);
 }
 
 bool GnomeInput::pointer(PointerEvent event, std::int32_t x, std::int32_t y) {
-    const auto session = session_->current();
+    const auto session = sessions_->newest();
     if (!session || !session->move_pointer(x, y)) return false;
     const auto button = [&](std::int32_t code, int down) {
         return session->notify("NotifyPointerButton", "ib", code, down);
@@ -117,7 +117,7 @@ bool GnomeInput::wheel(std::int32_t vertical, std::int32_t horizontal) {
     // GNOME counts 10 units per click of a mouse wheel, and X programs 50 pixels.
     constexpr double kPixelsPerUnit = 5;
     constexpr std::uint32_t kMouseWheel = 2;
-    const auto session = session_->current();
+    const auto session = sessions_->newest();
     return session && session->notify("NotifyPointerAxis", "ddu", horizontal / kPixelsPerUnit,
                                       -vertical / kPixelsPerUnit, kMouseWheel);
 }

@@ -8,9 +8,9 @@ namespace quillomar::platform {
 /// Simulates the keyboard and the mouse while a display is being captured.
 class GnomeInput : public InputPoster {
  public:
-    explicit GnomeInput(std::shared_ptr<SharedGnomeSession> session) : session_(std::move(session)) {}
+    explicit GnomeInput(std::shared_ptr<GnomeSessions> sessions) : sessions_(std::move(sessions)) {}
 
-    bool permitted() override { return session_->current() || GnomeSession::available(); }
+    bool permitted() override { return sessions_->newest() || GnomeSession::available(); }
     bool key(std::uint16_t key_code, bool down, std::uint8_t modifiers) override;
     /// GNOME ignores characters that the keyboard layout doesn't have.
     bool text(char32_t character) override;
@@ -18,7 +18,7 @@ class GnomeInput : public InputPoster {
     bool wheel(std::int32_t vertical, std::int32_t horizontal) override;
 
  private:
-    const std::shared_ptr<SharedGnomeSession> session_;
+    const std::shared_ptr<GnomeSessions> sessions_;
 };
 
 }  // namespace quillomar::platform

@@ -3,11 +3,8 @@
 #include <linux/input-event-codes.h>
 
 #include <algorithm>
-#include <cmath>
-#include <map>
 
 #include "base/child_process.h"
-#include "base/crc32c.h"
 #include "base/files.h"
 #include "base/poll.h"
 #include "platform/linux/bus_screen_lock.h"
@@ -18,14 +15,12 @@ namespace {
 using namespace capture_error;
 
 constexpr Duration kTimeout = 5s;
-constexpr BusObject kDisplayConfig{"org.gnome.Mutter.DisplayConfig", "/org/gnome/Mutter/DisplayConfig",
-                                   "org.gnome.Mutter.DisplayConfig"};
 constexpr BusObject kRemoteDesktop{"org.gnome.Mutter.RemoteDesktop", "/org/gnome/Mutter/RemoteDesktop",
                                    "org.gnome.Mutter.RemoteDesktop"};
 constexpr BusObject kScreenCast{"org.gnome.Mutter.ScreenCast", "/org/gnome/Mutter/ScreenCast",
                                 "org.gnome.Mutter.ScreenCast"};
 
-constexpr const char* kStreamInterface = "org.gnome.Mutter.ScreenCast.Stream";
+constexpr BusObject kBus{"org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus"};
 
 /// Calls a method. Errors mean that there is no desktop, or that it is closing.
 template <typename... Arguments>
@@ -42,62 +37,6 @@ std::string read_path(const BusMessage& message) {
     return path;
 }
 
-/// Reads a dictionary. Returns the number with this name, or 0 if it is missing.
-std::uint32_t read_number(sd_bus_message* message, std::string_view name, const char* type) {
-    std::uint32_t number = 0;
-    sd_bus_message_enter_container(message, 'a', "{sv}");
-    while (sd_bus_message_enter_container(message, 'e', "sv") > 0) {
-        const char* key = "";
-        sd_bus_message_read(message, "s", &key);
-        if (key == name) {
-            sd_bus_message_read(message, "v", type, &number);
-        } else {
-            sd_bus_message_skip(message, "v");
-        }
-        sd_bus_message_exit_container(message);
-    }
-    sd_bus_message_exit_container(message);
-    return number;
-}
-
-struct Size {
-    int width = 0;
-    int height = 0;
-};
-
-/// Returns the resolution of each active monitor, by connector.
-std::map<std::string, Size> read_monitors(sd_bus_message* state) {
-    std::map<std::string, Size> sizes;
-    sd_bus_message_enter_container(state, 'a', "((ssss)a(siiddada{sv})a{sv})");
-    while (sd_bus_message_enter_container(state, 'r', "(ssss)a(siiddada{sv})a{sv}") > 0) {
-        const char *connector = "", *vendor = "", *product = "", *serial = "";
-        sd_bus_message_read(state, "(ssss)", &connector, &vendor, &product, &serial);
-        sd_bus_message_enter_container(state, 'a', "(siiddada{sv})");
-        while (sd_bus_message_enter_container(state, 'r', "siiddada{sv}") > 0) {
-            Size size;
-            sd_bus_message_skip(state, "s");
-            sd_bus_message_read(state, "ii", &size.width, &size.height);
-            sd_bus_message_skip(state, "ddad");
-            if (read_number(state, "is-current", "b") != 0) sizes[connector] = size;
-            sd_bus_message_exit_container(state);
-        }
-        sd_bus_message_exit_container(state);
-        sd_bus_message_skip(state, "a{sv}");
-        sd_bus_message_exit_container(state);
-    }
-    sd_bus_message_exit_container(state);
-    return sizes;
-}
-
-/// Returns PermissionDenied while the screen is locked.
-std::expected<std::string, CaptureError> create_session(Bus& bus) {
-    auto session = ask(bus, kRemoteDesktop, "CreateSession", "");
-    if (session) return read_path(*session);
-    // The error code depends on GNOME's version.
-    const bool locked = base::debug(session.error()).find("inhibited") != std::string::npos;
-    return fail(locked ? PermissionDenied{CaptureResource::Screen} : std::move(session).error());
-}
-
 /// Returns false if the user has turned off the automatic screen lock.
 bool gnome_locks_idle_screen() {
     auto program =
@@ -112,61 +51,13 @@ bool gnome_locks_idle_screen() {
 
 }  // namespace
 
-std::expected<std::vector<GnomeDisplay>, CaptureError> gnome_displays(Bus& bus) {
-    TRY(const BusMessage answer, ask(bus, kDisplayConfig, "GetCurrentState", ""));
-    sd_bus_message* const state = answer.get();
-    sd_bus_message_skip(state, "u");
-    const std::map<std::string, Size> monitors = read_monitors(state);
-
-    std::vector<GnomeDisplay> displays;
-    std::vector<double> scales;
-    sd_bus_message_enter_container(state, 'a', "(iiduba(ssss)a{sv})");
-    while (sd_bus_message_enter_container(state, 'r', "iiduba(ssss)a{sv}") > 0) {
-        int x = 0, y = 0, primary = 0;
-        double scale = 1;
-        std::uint32_t transform = 0;
-        sd_bus_message_read(state, "iidub", &x, &y, &scale, &transform, &primary);
-        sd_bus_message_enter_container(state, 'a', "(ssss)");
-        const char *connector = "", *vendor = "", *product = "", *serial = "";
-        sd_bus_message_read(state, "(ssss)", &connector, &vendor, &product, &serial);
-        while (sd_bus_message_skip(state, "(ssss)") > 0) {  // monitors that show the same
-        }
-        sd_bus_message_exit_container(state);
-        sd_bus_message_skip(state, "a{sv}");
-        sd_bus_message_exit_container(state);
-        const auto monitor = monitors.find(connector);
-        if (monitor == monitors.end()) continue;
-        auto [width, height] = monitor->second;
-        if (transform % 2 == 1) std::swap(width, height);  // rotated by 90 or 270 degrees
-        GnomeDisplay display{.display = {.number = base::crc32c(bytes_of(std::string_view(connector))),
-                                         .x = x,
-                                         .y = y,
-                                         .pixel_width = static_cast<std::uint32_t>(width),
-                                         .pixel_height = static_cast<std::uint32_t>(height)},
-                             .connector = connector};
-        displays.insert(primary ? displays.begin() : displays.end(), std::move(display));
-        scales.insert(primary ? scales.begin() : scales.end(), scale);
-    }
-    sd_bus_message_exit_container(state);
-
-    // Without support for fractional scales, GNOME measures the desktop in pixels.
-    constexpr std::uint32_t kInPixels = 2;
-    const bool in_pixels = read_number(state, "layout-mode", "u") == kInPixels;
-    for (std::size_t i = 0; i < displays.size(); ++i) {
-        Display& display = displays[i].display;
-        const double scale = in_pixels ? 1 : scales[i];
-        display.width = static_cast<std::uint32_t>(std::lround(display.pixel_width / scale));
-        display.height = static_cast<std::uint32_t>(std::lround(display.pixel_height / scale));
-    }
-    return displays;
-}
-
 bool turn_on_gnome_displays() {
     constexpr std::int32_t kOn = 0;
     auto bus = Bus::session();
-    const BusObject properties{kDisplayConfig.service, kDisplayConfig.path,
+    const BusObject properties{kGnomeDisplayConfig.service, kGnomeDisplayConfig.path,
                                "org.freedesktop.DBus.Properties"};
-    return bus && ask(*bus, properties, "Set", "ssv", kDisplayConfig.interface, "PowerSaveMode", "i", kOn);
+    return bus &&
+           ask(*bus, properties, "Set", "ssv", kGnomeDisplayConfig.interface, "PowerSaveMode", "i", kOn);
 }
 
 void end_blank_gnome_screen() {
@@ -193,46 +84,98 @@ void end_blank_gnome_screen() {
 
 bool GnomeSession::available() {
     auto bus = Bus::session();
-    const BusObject peer{kRemoteDesktop.service, kRemoteDesktop.path, "org.freedesktop.DBus.Peer"};
-    return bus && ask(*bus, peer, "Ping", "").has_value();
+    if (!bus) return false;
+    const auto answer = ask(*bus, kBus, "NameHasOwner", "s", kRemoteDesktop.service);
+    int running = 0;
+    return answer && sd_bus_message_read(answer->get(), "b", &running) > 0 && running != 0;
 }
 
-std::expected<std::shared_ptr<GnomeSession>, CaptureError> GnomeSession::start() {
+std::expected<std::shared_ptr<GnomeSession>, CaptureError> GnomeSession::start(std::uint32_t display,
+                                                                               std::uint32_t frame_rate) {
+    TRY(const std::vector<GnomeDisplay> displays, gnome_displays());
+    const auto found =
+        std::ranges::find(displays, display, [](const GnomeDisplay& each) { return each.display.number; });
+    if (found == displays.end()) return fail(DeviceUnavailable{"the display is gone"});
     auto bus = Bus::session();
     if (!bus) return fail(DeviceUnavailable{"no desktop"});
-    std::shared_ptr<GnomeSession> session(new GnomeSession(*std::move(bus)));
-    TRY_DO(session->open());
+    std::shared_ptr<GnomeSession> session(new GnomeSession(*std::move(bus), *found));
+    TRY_DO(session->open(frame_rate));
     return session;
 }
 
-Outcome<CaptureError> GnomeSession::open() {
-    TRY(path_, create_session(bus_));
+/// Blocks until GNOME answers. Other threads can use the session in the meantime. Errors mean that there is
+/// no desktop, or that it is closing.
+template <typename... Arguments>
+std::expected<BusMessage, CaptureError> GnomeSession::call(const BusObject& object, const char* method,
+                                                           const char* types, Arguments... arguments) {
+    std::unique_lock lock(bus_lock_);
+    const auto call = bus_.start_call(object, method, kTimeout, types, arguments...);
+    wait_until(lock, [&] { return call->answer.has_value(); });
+    if (!call->answer) return fail(DeviceUnavailable{std::string(method) + ": the connection is lost"});
+    auto& answer = *call->answer;
+    if (!answer) return fail(DeviceUnavailable{std::string(method) + ": " + answer.error().reason});
+    return std::move(*answer);
+}
+
+/// Processes messages until `done` returns true, the connection is lost, or GNOME doesn't answer in time.
+/// `done` is called with the lock held, which is released while there is nothing to process.
+void GnomeSession::wait_until(std::unique_lock<std::mutex>& lock, const std::function<bool()>& done) {
+    constexpr Duration kCheckInterval = 10ms;  // because another thread may process the message
+    const Instant deadline = base::monotonic_now() + kTimeout;
+    while (bus_.process_events() && !done() && base::monotonic_now() < deadline) {
+        lock.unlock();
+        (void)base::wait_for_input({bus_.descriptor()}, base::monotonic_now() + kCheckInterval);
+        lock.lock();
+    }
+}
+
+/// Returns the path of a new session, or PermissionDenied while the screen is locked.
+std::expected<std::string, CaptureError> GnomeSession::create_session() {
+    auto session = call(kRemoteDesktop, "CreateSession", "");
+    if (session) return read_path(*session);
+    // The error code depends on GNOME's version.
+    const bool locked = base::debug(session.error()).find("inhibited") != std::string::npos;
+    return fail(locked ? PermissionDenied{CaptureResource::Screen} : std::move(session).error());
+}
+
+Outcome<CaptureError> GnomeSession::open(std::uint32_t frame_rate) {
+    // GNOME can also report the pointer together with the frames. But then it crashes if the display is
+    // turned off, and if there are several displays, it sends only one or two frames per second.
+    constexpr std::uint32_t kWithoutPointer = 0;
+    TRY(path_, create_session());
     const BusObject properties{kRemoteDesktop.service, path_.c_str(), "org.freedesktop.DBus.Properties"};
     bus_.on_signal(properties, "PropertiesChanged", [this](sd_bus_message* signal) {
         sd_bus_message_skip(signal, "s");
         read_properties(signal);
     });
-    TRY(const BusMessage all, ask(bus_, properties, "GetAll", "s", remote_desktop().interface));
+    TRY(const BusMessage all, call(properties, "GetAll", "s", remote_desktop().interface));
     read_properties(all.get());
     TRY(const BusMessage cast,
-        ask(bus_, kScreenCast, "CreateSession", "a{sv}", 1, "remote-desktop-session-id", "s", id_.c_str()));
-    screen_cast_path_ = read_path(cast);
-    bus_.on_signal({kScreenCast.service, nullptr, kStreamInterface}, "PipeWireStreamAdded",
-                   [this](sd_bus_message* signal) {
-                       sd_bus_message_read(signal, "u", &pipewire_nodes_[sd_bus_message_get_path(signal)]);
-                   });
+        call(kScreenCast, "CreateSession", "a{sv}", 1, "remote-desktop-session-id", "s", id_.c_str()));
+    const std::string cast_path = read_path(cast);
+    bus_.on_signal({kScreenCast.service, nullptr, "org.gnome.Mutter.ScreenCast.Stream"},
+                   "PipeWireStreamAdded",
+                   [this](sd_bus_message* signal) { sd_bus_message_read(signal, "u", &pipewire_node_); });
     bus_.on_signal(remote_desktop(), "Closed", [this](sd_bus_message*) { closed_ = true; });
-    bus_.on_signal(kDisplayConfig, "MonitorsChanged", [this](sd_bus_message*) {
-        displays_changed_ = true;
-        displays_.reset();
+    bus_.on_signal(kGnomeDisplayConfig, "MonitorsChanged",
+                   [this](sd_bus_message*) { displays_changed_ = true; });
+    bus_.on_signal(kBus, "NameOwnerChanged", [this](sd_bus_message* signal) {
+        const char* service = "";
+        sd_bus_message_read(signal, "s", &service);
+        closed_ |= service == std::string_view(kRemoteDesktop.service);  // GNOME has exited
     });
-    bus_.on_signal({"org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus"},
-                   "NameOwnerChanged", [this](sd_bus_message* signal) {
-                       const char* service = "";
-                       sd_bus_message_read(signal, "s", &service);
-                       closed_ |= service == std::string_view(kRemoteDesktop.service);  // GNOME has exited
-                   });
-    TRY_DO(ask(bus_, remote_desktop(), "Start", ""));
+    std::unique_lock lock(bus_lock_);
+    // Both calls are sent together, because GNOME crashes if the display is turned off between them.
+    const auto recording = bus_.start_call(
+        {kScreenCast.service, cast_path.c_str(), "org.gnome.Mutter.ScreenCast.Session"}, "RecordMonitor",
+        kTimeout, "sa{sv}", display_.connector.c_str(), 1, "cursor-mode", "u", kWithoutPointer);
+    const auto started = bus_.start_call(remote_desktop(), "Start", kTimeout, "");
+    wait_until(lock,
+               [&] { return closed_ || (started->answer && (!*started->answer || pipewire_node_ != 0)); });
+    if (!recording->answer || !*recording->answer || pipewire_node_ == 0)
+        return fail(DeviceUnavailable{"GNOME records no frames"});
+    recording_path_ = read_path(**recording->answer);
+    TRY(stream_, GnomeStream::connect(pipewire_node_, frame_rate));
     // GNOME adds the simulated mouse and keyboard at their first use. On a computer without other ones,
     // programs would miss the first clicks and keys. No keyboard layout has this symbol, so nothing is typed.
     constexpr std::uint32_t kNoCharacter = 0x0110FFFF;
@@ -241,44 +184,8 @@ Outcome<CaptureError> GnomeSession::open() {
     return {};
 }
 
-std::expected<std::vector<GnomeDisplay>, CaptureError> GnomeSession::displays() {
-    std::lock_guard lock(bus_lock_);
-    if (!bus_.process_events()) return fail(DeviceUnavailable{"no desktop"});
-    if (!displays_) {
-        TRY(displays_, gnome_displays(bus_));
-    }
-    return *displays_;
-}
-
-std::expected<std::shared_ptr<const GnomeSession::Recording>, CaptureError> GnomeSession::record(
-    std::uint32_t number) {
-    // GNOME can also report the pointer together with the frames. But then it crashes if the display is
-    // turned off, and if there are several displays, it sends only one or two frames per second.
-    constexpr std::uint32_t kWithoutPointer = 0;
-    std::lock_guard lock(bus_lock_);
-    TRY(const std::vector<GnomeDisplay> displays, gnome_displays(bus_));
-    const auto display =
-        std::ranges::find(displays, number, [](const GnomeDisplay& each) { return each.display.number; });
-    if (display == displays.end()) return fail(DeviceUnavailable{"the display is gone"});
-    for (const auto& recording : recordings_) {
-        if (recording.use_count() == 1 && recording->display == *display) return recording;
-    }
-    TRY(const BusMessage created,
-        ask(bus_, {kScreenCast.service, screen_cast_path_.c_str(), "org.gnome.Mutter.ScreenCast.Session"},
-            "RecordMonitor", "sa{sv}", display->connector.c_str(), 1, "cursor-mode", "u", kWithoutPointer));
-    const std::string path = read_path(created);
-    TRY_DO(ask(bus_, {kScreenCast.service, path.c_str(), kStreamInterface}, "Start", ""));
-    const Instant deadline = base::monotonic_now() + kTimeout;
-    while (bus_.process_events() && !closed_ && !pipewire_nodes_.contains(path) &&
-           base::monotonic_now() < deadline) {
-        (void)base::wait_for_input({bus_.descriptor()}, deadline);
-    }
-    if (!pipewire_nodes_.contains(path)) return fail(DeviceUnavailable{"GNOME records no frames"});
-    return recordings_.emplace_back(std::make_shared<const Recording>(*display, path, pipewire_nodes_[path]));
-}
-
 GnomeSession::~GnomeSession() {
-    if (!path_.empty() && bus_.process_events() && !closed_) (void)ask(bus_, remote_desktop(), "Stop", "");
+    if (!path_.empty() && bus_.process_events() && !closed_) (void)call(remote_desktop(), "Stop", "");
 }
 
 void GnomeSession::read_properties(sd_bus_message* message) {
@@ -302,14 +209,12 @@ void GnomeSession::read_properties(sd_bus_message* message) {
     sd_bus_message_exit_container(message);
 }
 
+bool GnomeSession::is_open() { return bus_.process_events() && !closed_ && !end_; }
+
 bool GnomeSession::move_pointer(std::int32_t x, std::int32_t y) {
-    if (end()) return false;
-    std::lock_guard lock(bus_lock_);
-    if (recordings_.empty()) return false;
-    // The position is relative to a recording, but can be on another display.
-    const auto& [origin, path, node] = *recordings_.front();
-    return bus_.post(remote_desktop(), "NotifyPointerMotionAbsolute", "sdd", path.c_str(),
-                     (x - origin.display.x) * origin.scale(), (y - origin.display.y) * origin.scale());
+    const double left = (x - display_.display.x) * display_.scale();
+    const double top = (y - display_.display.y) * display_.scale();
+    return notify("NotifyPointerMotionAbsolute", "sdd", recording_path_.c_str(), left, top);
 }
 
 void GnomeSession::Lock::toggle() {
@@ -319,8 +224,8 @@ void GnomeSession::Lock::toggle() {
 }
 
 bool GnomeSession::press(std::uint16_t key, bool down) {
-    if (end()) return false;
     std::lock_guard lock(bus_lock_);
+    if (!is_open()) return false;
     if (pressed_keys_[key] == down) return true;
     pressed_keys_[key] = down;
     if (down && key == KEY_CAPSLOCK) caps_lock_.toggle();
@@ -339,31 +244,36 @@ bool GnomeSession::is_locked(std::uint16_t key) {
 }
 
 std::optional<CaptureError> GnomeSession::end() {
-    std::lock_guard lock(bus_lock_);
+    std::lock_guard ending(end_lock_);
+    std::unique_lock lock(bus_lock_);
     if (end_) return end_;
     if (!bus_.process_events() || closed_) {
-        end_ = reason_for_closing();
-    } else if (std::exchange(displays_changed_, false) && !displays_are_unchanged()) {
-        end_ = DeviceUnavailable{"a display has changed"};  // newer versions of GNOME keep the session open
+        lock.unlock();
+        CaptureError reason = reason_for_closing();
+        lock.lock();
+        end_ = std::move(reason);
+    } else if (std::exchange(displays_changed_, false)) {
+        lock.unlock();
+        const auto displays = gnome_displays();
+        lock.lock();
+        if (!displays) {
+            displays_changed_ = true;  // GNOME is too busy to answer, so the next call checks again
+        } else if (std::ranges::find(*displays, display_) == displays->end()) {
+            // Newer versions of GNOME keep the session open.
+            end_ = DeviceUnavailable{"the display has changed"};
+        }
     }
     return end_;
 }
 
-/// GNOME doesn't report why it closes a session. It does so when the screen is locked, when a recorded
+/// GNOME doesn't report why it closes a session. It does so when the screen is locked, when the recorded
 /// display changes, and when the user clicks the icon.
 CaptureError GnomeSession::reason_for_closing() {
-    const auto new_session = create_session(bus_);
-    (void)bus_.process_events();
+    const auto new_session = create_session();
     if (!new_session) return new_session.error();
-    if (displays_changed_) return DeviceUnavailable{"a display has changed"};
+    std::lock_guard lock(bus_lock_);
+    if (displays_changed_) return DeviceUnavailable{"the display has changed"};
     return StoppedByUser{};
-}
-
-bool GnomeSession::displays_are_unchanged() {
-    const auto displays = gnome_displays(bus_);
-    return displays && std::ranges::all_of(recordings_, [&](const auto& recording) {
-               return std::ranges::find(*displays, recording->display) != displays->end();
-           });
 }
 
 }  // namespace quillomar::platform

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <bitset>
-#include <map>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -9,21 +9,10 @@
 
 #include "base/result.h"
 #include "platform/linux/bus.h"
-#include "platform/screens.h"
+#include "platform/linux/gnome_displays.h"
+#include "platform/linux/gnome_stream.h"
 
 namespace quillomar::platform {
-
-struct GnomeDisplay {
-    Display display;
-    std::string connector;
-
-    /// Returns the number of pixels per point.
-    double scale() const { return static_cast<double>(display.pixel_width) / display.width; }
-    bool operator==(const GnomeDisplay&) const = default;
-};
-
-/// Returns all displays, starting with the primary one.
-std::expected<std::vector<GnomeDisplay>, CaptureError> gnome_displays(Bus& bus);
 
 /// Returns false if GNOME isn't running.
 bool turn_on_gnome_displays();
@@ -32,47 +21,41 @@ bool turn_on_gnome_displays();
 /// even if the screen isn't locked. Does nothing if the screen could be locked.
 void end_blank_gnome_screen();
 
-/// A session in which GNOME lets this process capture and control the desktop. GNOME shows an icon in its top
-/// bar as long as the session exists. Thread-safe.
+/// A session in which GNOME lets this process capture a display and control the desktop. GNOME shows an icon
+/// in its top bar as long as the session exists. Thread-safe.
 class GnomeSession {
  public:
     /// Returns true if GNOME is running.
     static bool available();
-    /// Returns PermissionDenied while the screen is locked.
-    static std::expected<std::shared_ptr<GnomeSession>, CaptureError> start();
+    /// Returns PermissionDenied while the screen is locked. Blocks until GNOME answers.
+    static std::expected<std::shared_ptr<GnomeSession>, CaptureError> start(std::uint32_t display,
+                                                                            std::uint32_t frame_rate);
     /// Blocks until GNOME has processed all input.
     ~GnomeSession();
     GnomeSession(const GnomeSession&) = delete;
     GnomeSession& operator=(const GnomeSession&) = delete;
 
-    /// Returns all displays, starting with the primary one. Only waits for GNOME if they may have changed
-    /// since the last call.
-    std::expected<std::vector<GnomeDisplay>, CaptureError> displays();
-
-    struct Recording {
-        GnomeDisplay display;
-        std::string path;                 ///< of the D-Bus object
-        std::uint32_t pipewire_node = 0;  ///< provides the frames
-    };
-    /// Records a display until the session is closed. Only one stream can use the recording at a time. When
-    /// the caller has released it, later calls return it again, because GNOME can't end a single recording.
-    std::expected<std::shared_ptr<const Recording>, CaptureError> record(std::uint32_t display);
+    std::uint32_t display() const { return display_.display.number; }
+    /// Returns the stream with the pictures of the display. It stays connected until the session has ended:
+    /// GNOME crashes if the displays change while no program receives a recording.
+    GnomeStream& stream() { return *stream_; }
 
     /// Returns std::nullopt as long as the session can be used, and then the reason why it has ended:
     /// StoppedByUser if the user has clicked the icon, PermissionDenied if the screen was locked, or
-    /// DeviceUnavailable if a recorded display has changed or the user has logged out.
+    /// DeviceUnavailable if the display has changed or the user has logged out. After a change, blocks until
+    /// GNOME answers.
     std::optional<CaptureError> end();
 
-    /// Calls a method that simulates input. Doesn't wait for GNOME, which can be busy with drawing. Returns
-    /// false if the session is closed.
+    // The functions below don't wait for GNOME, which can be busy.
+
+    /// Calls a method that simulates input. Returns false if the session is closed.
     template <typename... Arguments>
     bool notify(const char* method, const char* types, Arguments... arguments) {
-        if (end()) return false;
         std::lock_guard lock(bus_lock_);
-        return bus_.post(remote_desktop(), method, types, arguments...);
+        return is_open() && bus_.post(remote_desktop(), method, types, arguments...);
     }
 
-    /// Moves the pointer. Display::x explains the position. Returns false if no display is being recorded.
+    /// Moves the pointer. Display::x explains the position, which can be on another display.
     bool move_pointer(std::int32_t x, std::int32_t y);
     /// Presses or releases a key. `key` is its code in linux/input-event-codes.h. Does nothing if the key is
     /// already pressed or released.
@@ -96,27 +79,34 @@ class GnomeSession {
         Instant toggled_until_{};  ///< until then, reports can be older than this state
     };
 
-    explicit GnomeSession(Bus bus) : bus_(std::move(bus)) {}
+    GnomeSession(Bus bus, GnomeDisplay display) : display_(std::move(display)), bus_(std::move(bus)) {}
     BusObject remote_desktop() const {
         return {"org.gnome.Mutter.RemoteDesktop", path_.c_str(), "org.gnome.Mutter.RemoteDesktop.Session"};
     }
-    Outcome<CaptureError> open();
+    template <typename... Arguments>
+    std::expected<BusMessage, CaptureError> call(const BusObject& object, const char* method,
+                                                 const char* types, Arguments... arguments);
+    void wait_until(std::unique_lock<std::mutex>& lock, const std::function<bool()>& done);
+    std::expected<std::string, CaptureError> create_session();
+    Outcome<CaptureError> open(std::uint32_t frame_rate);
     void read_properties(sd_bus_message* message);
     CaptureError reason_for_closing();
-    bool displays_are_unchanged();
+    bool is_open();  ///< call with bus_lock_ held
 
+    const GnomeDisplay display_;
+    std::string path_;            ///< of the D-Bus object
+    std::string recording_path_;  ///< of the D-Bus object
+    std::string id_;
+    std::unique_ptr<GnomeStream> stream_;
+
+    std::mutex end_lock_;  ///< held while the reason for the end is determined
     std::mutex bus_lock_;  ///< guards the fields below
     Bus bus_;
-    std::string path_;
-    std::string screen_cast_path_;
-    std::string id_;
-    std::vector<std::shared_ptr<const Recording>> recordings_;
-    std::map<std::string, std::uint32_t> pipewire_nodes_;  ///< by the path of the recording
-    std::optional<std::vector<GnomeDisplay>> displays_;    ///< std::nullopt if they may have changed
+    std::uint32_t pipewire_node_ = 0;  ///< provides the pictures
     std::bitset<256> pressed_keys_;
     Lock caps_lock_;
     Lock num_lock_;
-    bool displays_changed_ = false;
+    bool displays_changed_ = true;  ///< `display_` may be out of date
     bool closed_ = false;
     std::optional<CaptureError> end_;
 };

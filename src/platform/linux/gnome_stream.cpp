@@ -12,7 +12,6 @@ namespace {
 
 using namespace capture_error;
 
-constexpr Duration kEndCheckInterval = 100ms;
 constexpr int kBuffers = 8;  ///< GNOME's default is 16, which need 530 MB for a display with 3840x2160 pixels
 
 /// Keeps PipeWire's thread from processing events.
@@ -29,15 +28,14 @@ class PipewireLock {
 
 }  // namespace
 
-std::expected<std::unique_ptr<GnomeStream>, CaptureError> GnomeStream::connect(
-    std::shared_ptr<GnomeSession> session, std::uint32_t display, std::uint32_t frame_rate) {
-    TRY(auto recording, session->record(display));
-    std::unique_ptr<GnomeStream> stream(new GnomeStream(std::move(session), std::move(recording)));
-    TRY_DO(stream->connect(frame_rate));
+std::expected<std::unique_ptr<GnomeStream>, CaptureError> GnomeStream::connect(std::uint32_t node,
+                                                                               std::uint32_t frame_rate) {
+    std::unique_ptr<GnomeStream> stream(new GnomeStream);
+    TRY_DO(stream->start(node, frame_rate));
     return stream;
 }
 
-Outcome<CaptureError> GnomeStream::connect(std::uint32_t frame_rate) {
+Outcome<CaptureError> GnomeStream::start(std::uint32_t node, std::uint32_t frame_rate) {
     pw_init(nullptr, nullptr);
     loop_ = pw_thread_loop_new("screen-cast", nullptr);
     if (!loop_ || pw_thread_loop_start(loop_) < 0) return fail(DeviceUnavailable{"PipeWire has no thread"});
@@ -86,8 +84,7 @@ Outcome<CaptureError> GnomeStream::connect(std::uint32_t frame_rate) {
         SPA_POD_CHOICE_RANGE_Fraction(&wanted, &lowest, &highest)));
     constexpr auto kFlags =
         static_cast<pw_stream_flags>(PW_STREAM_FLAG_AUTOCONNECT | PW_STREAM_FLAG_MAP_BUFFERS);
-    const int status =
-        pw_stream_connect(stream_, PW_DIRECTION_INPUT, recording_->pipewire_node, kFlags, &format, 1);
+    const int status = pw_stream_connect(stream_, PW_DIRECTION_INPUT, node, kFlags, &format, 1);
     if (status < 0) return fail(DeviceUnavailable{"PipeWire refuses the stream"});
     return {};
 }
@@ -122,7 +119,10 @@ void GnomeStream::on_frames() {
         if (unused) pw_stream_queue_buffer(stream_, unused);
     }
     if (!newest) return;
-    newest_.set(copy(newest->buffer->datas[0]));
+    newest_.change([picture = copy(newest->buffer->datas[0])](Picture& shown) mutable {
+        picture.number = shown.number + 1;
+        std::swap(shown, picture);
+    });
     pw_stream_queue_buffer(stream_, newest);
 }
 
@@ -141,18 +141,16 @@ GnomeStream::Picture GnomeStream::copy(const spa_data& data) {
     return {.pixels = pixels, .width = even_width, .height = even_height};
 }
 
-std::expected<std::optional<GnomeStream::Picture>, CaptureError> GnomeStream::next_picture(Instant deadline) {
-    while (true) {
-        auto end = session_->end();
-        // GNOME then closes the session, too, but not because of the user.
-        if (disconnected_) return fail(DeviceUnavailable{"PipeWire has exited"});
-        if (end) return fail(*std::move(end));
-        const Instant now = base::monotonic_now();
-        auto picture =
-            newest_.wait_until(std::min(deadline, now + kEndCheckInterval),
-                               [](std::optional<Picture>& newest) { return std::exchange(newest, {}); });
-        if (picture || now >= deadline) return picture;
-    }
+std::optional<GnomeStream::Picture> GnomeStream::next_picture(std::uint64_t last, Instant deadline) {
+    return newest_.wait_until(deadline, [&](const Picture& newest) {
+        return newest.number > last ? std::optional(newest) : std::nullopt;
+    });
+}
+
+void GnomeStream::request_picture() {
+    const PipewireLock lock(loop_);
+    pw_stream_set_active(stream_, false);
+    pw_stream_set_active(stream_, true);
 }
 
 }  // namespace quillomar::platform

@@ -8,15 +8,17 @@
 
 #include "base/buffer_pool.h"
 #include "base/guarded.h"
-#include "platform/linux/gnome_session.h"
+#include "base/result.h"
+#include "platform/capture_error.h"
 
 namespace quillomar::platform {
 
-/// Receives the picture of one display from GNOME, through PipeWire.
+/// Receives the pictures of a display that GNOME records, through PipeWire. Thread-safe.
 class GnomeStream {
  public:
-    static std::expected<std::unique_ptr<GnomeStream>, CaptureError> connect(
-        std::shared_ptr<GnomeSession> session, std::uint32_t display, std::uint32_t frame_rate);
+    /// `node` provides the pictures.
+    static std::expected<std::unique_ptr<GnomeStream>, CaptureError> connect(std::uint32_t node,
+                                                                             std::uint32_t frame_rate);
     ~GnomeStream();
     GnomeStream(const GnomeStream&) = delete;
     GnomeStream& operator=(const GnomeStream&) = delete;
@@ -26,24 +28,25 @@ class GnomeStream {
         std::shared_ptr<const Bytes> pixels;
         std::uint32_t width = 0;
         std::uint32_t height = 0;
+        std::uint64_t number = 0;  ///< starts with 1
     };
-    /// Returns the newest picture, or std::nullopt if there is no new one until the deadline. After an error,
-    /// the stream can't be used any longer.
-    std::expected<std::optional<Picture>, CaptureError> next_picture(Instant deadline);
+    /// Returns the newest picture. Blocks until its number is higher than `last`. Returns std::nullopt if
+    /// there is none until the deadline.
+    std::optional<Picture> next_picture(std::uint64_t last, Instant deadline);
+    /// Makes GNOME send a picture even if nothing changes.
+    void request_picture();
+    /// Returns true if PipeWire has exited.
+    bool disconnected() const { return disconnected_; }
 
  private:
-    GnomeStream(std::shared_ptr<GnomeSession> session,
-                std::shared_ptr<const GnomeSession::Recording> recording)
-        : session_(std::move(session)), recording_(std::move(recording)) {}
-    Outcome<CaptureError> connect(std::uint32_t frame_rate);
+    GnomeStream() = default;
+    Outcome<CaptureError> start(std::uint32_t node, std::uint32_t frame_rate);
 
     // These are called on PipeWire's thread.
     void on_format(const spa_pod* format);
     void on_frames();
     Picture copy(const spa_data& data);
 
-    const std::shared_ptr<GnomeSession> session_;
-    const std::shared_ptr<const GnomeSession::Recording> recording_;
     pw_thread_loop* loop_ = nullptr;
     pw_context* context_ = nullptr;
     pw_stream* stream_ = nullptr;
@@ -51,8 +54,8 @@ class GnomeStream {
     spa_hook stream_listener_{};
     spa_video_info_raw format_{};
     base::BufferPool copies_;
-    base::Guarded<std::optional<Picture>> newest_;
-    std::atomic<bool> disconnected_ = false;  ///< true if PipeWire has exited
+    base::Guarded<Picture> newest_;
+    std::atomic<bool> disconnected_ = false;
 };
 
 }  // namespace quillomar::platform

@@ -6,7 +6,7 @@
 
 #include "base/bytes.h"
 #include "platform/display_hardware.h"
-#include "platform/linux/gnome_session.h"
+#include "platform/linux/gnome_displays.h"
 #include "platform/linux/x_screens.h"
 #include "platform/linux/xrandr.h"
 
@@ -65,7 +65,7 @@ std::vector<DisplayHardware> gnome_display_hardware() {
     constexpr const char* kPath = "/org/gnome/Mutter/DisplayConfig";
     auto bus = Bus::session();
     if (!bus) return {};
-    const auto active = gnome_displays(*bus);
+    const auto active = gnome_displays();
     const auto answer =
         bus->call({kService, kPath, kService}, "GetCurrentState", Bus::Start::No, kTimeout, "");
     const auto power = bus->call({kService, kPath, "org.freedesktop.DBus.Properties"}, "Get", Bus::Start::No,

@@ -18,6 +18,9 @@ class GnomeDesktop {
  public:
     explicit GnomeDesktop(const std::string& size = "640x480", int displays = 1) {
         environment_.set("HOME", folder_.string());
+        // Makes GNOME crash if it uses released memory.
+        environment_.set("MALLOC_PERTURB_", "165");
+        environment_.set("G_SLICE", "always-malloc");
         allow_x_servers();
         start_pipewire();
         const std::filesystem::path ready = folder_ / "ready";
