@@ -53,6 +53,8 @@ class VideoRebuild {
 
     /// `running` is the session's current capture. It is reused if it has the requested display and size.
     void request(const RebuildTarget& target, RebuildReason reason, const CaptureSession& running);
+    /// Returns true until poll_ready() has returned the result of the latest request.
+    bool preparing() const { return in_flight_; }
     /// Returns the result of the latest request if it is available. Doesn't block.
     std::optional<RebuildResult> poll_ready(const CaptureSession& running);
 

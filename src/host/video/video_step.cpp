@@ -52,7 +52,7 @@ StreamStep VideoStep::housekeeping(Instant now) {
     statistics_.stages.enter(LoopStage::PreEncode, now);
     TRY_DO(update_quality(now));
     TRY_DO(check_capture_size(*frame, now));
-    if (too_small_since_) return {};
+    if (too_small_for_) return {};
     return encode_and_send(*frame, now);
 }
 
@@ -151,16 +151,19 @@ StreamStep VideoStep::update_quality(Instant now) {
     return {};
 }
 
-/// Frames can be smaller than the video for a moment, until a change of the display mode is noticed. Returns
-/// an error if this doesn't end.
+/// Frames can be smaller than the video until a change of the display mode is noticed, and a new pipeline is
+/// ready. Returns an error if this doesn't end.
 StreamStep VideoStep::check_capture_size(const CapturedFrame& frame, Instant now) {
     const codec::Size size = video_.pipeline.size;
+    const Instant last_check = std::exchange(size_checked_at_, now);
     if (frame.width >= size.width && frame.height >= size.height) {
-        too_small_since_.reset();
+        too_small_for_.reset();
         return {};
     }
-    if (!too_small_since_) too_small_since_ = now;
-    if (now - *too_small_since_ < kTooSmallLimit) return {};
+    const bool counts = too_small_for_ && !video_.rebuild.preparing();
+    too_small_for_ =
+        too_small_for_.value_or(Duration::zero()) + (counts ? now - last_check : Duration::zero());
+    if (*too_small_for_ < kTooSmallLimit) return {};
     return fail(fmt::format("capture frames {}x{} stayed smaller than the encode size {}x{} for {}ms",
                             frame.width, frame.height, size.width, size.height, kTooSmallLimit / 1ms));
 }

@@ -51,7 +51,8 @@ class VideoStep : public SessionPart {
     codec::FrameScaler scaler_;
     CursorSender cursor_;
     Instant due_;
-    std::optional<Instant> too_small_since_;
+    Instant size_checked_at_;
+    std::optional<Duration> too_small_for_;  ///< without the time in which a new pipeline was being prepared
 
     std::shared_ptr<const Bytes> encoded_pixels_;  ///< pixels of the last encoded frame
     Instant encoded_at_;

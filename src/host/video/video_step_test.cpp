@@ -222,5 +222,17 @@ TEST_F(VideoStepTest, FailsIfTheDisplayStaysSmallerThanTheVideoForThreeSeconds) 
     EXPECT_FALSE(late.error().orderly);
 }
 
+TEST_F(VideoStepTest, SessionSurvivesARotationOnASlowComputer) {
+    video.pipeline.size = {640, 384};
+    pass(1s);
+    video.rebuild.request({.display = {}, .size = {320, 192}}, RebuildReason::OsResolutionChange,
+                          video.pipeline.capture);
+    for (int i = 0; i < 20; ++i) pass(1s);
+    ASSERT_TRUE(testing::eventually(
+        "a new pipeline", [&] { return video.rebuild.poll_ready(video.pipeline.capture).has_value(); }));
+    pass(2900ms);
+    EXPECT_FALSE(step.housekeeping(now + 100ms)) << "nothing else can help";
+}
+
 }  // namespace
 }  // namespace quillomar::host
