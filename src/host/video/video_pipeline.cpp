@@ -40,11 +40,23 @@ std::expected<CaptureSession, CaptureError> try_capture(const CaptureSource& sou
     TRY(DisplayId display, choose_display(source));
     const std::string policy =
         source.preferred_display ? "prefer " + source.preferred_display->text : "primary-or-first";
-    fmt::print("[capture] filming display {} ({}x{}, policy {})\n", display.text, size.width, size.height,
-               policy);
-    TRY(auto stream, source.backend->start_video(
-                         display, {.width = size.width, .height = size.height, .frame_rate = kCaptureFps}));
-    TRY(auto frames, FrameBroadcast::start(std::move(stream)));
+    const auto start = [&] {
+        fmt::print("[capture] filming display {} ({}x{}, policy {})\n", display.text, size.width, size.height,
+                   policy);
+        return source.backend->start_video(
+            display, {.width = size.width, .height = size.height, .frame_rate = kCaptureFps});
+    };
+    auto stream = start();
+    if (!stream) {
+        // The display may have been turned off in the meantime.
+        TRY(const DisplayId next, choose_display(source));
+        if (next != display) {
+            display = next;
+            stream = start();
+        }
+    }
+    if (!stream) return fail(std::move(stream).error());
+    TRY(auto frames, FrameBroadcast::start(*std::move(stream)));
     return CaptureSession{std::move(display), size, std::move(frames)};
 }
 

@@ -11,7 +11,7 @@
 namespace quillomar::host {
 namespace {
 
-using platform::capture_error::OsError;
+using platform::capture_error::DeviceUnavailable;
 using protocol::CaptureUnavailableKind;
 
 constexpr codec::Size kSmall{64, 48}, kSmaller{32, 16};
@@ -47,6 +47,26 @@ TEST(StartCapture, CapturesThePreferredOrThePrimaryDisplay) {
 
     CaptureSession capture = start_capture(source(), kSmall).value();
     EXPECT_EQ(next_frame(capture)->width, kSmall.width);
+}
+
+TEST(StartCapture, CapturesTheNextDisplayIfTheFirstIsTurnedOffAtThatMoment) {
+    class Desktop : public MockBackend {
+     public:
+        std::expected<std::vector<DisplayInfo>, CaptureError> list_displays() override {
+            auto displays = MockBackend::list_displays();
+            if (turned_off_) displays->erase(displays->begin());
+            return displays;
+        }
+        std::expected<std::unique_ptr<VideoStream>, CaptureError> start_video(
+            const DisplayId& display, const CaptureConfig& config) override {
+            if (!std::exchange(turned_off_, true)) return fail(DeviceUnavailable{"unknown display"});
+            return MockBackend::start_video(display, config);
+        }
+
+     private:
+        bool turned_off_ = false;
+    };
+    EXPECT_EQ(start_capture({std::make_shared<Desktop>()}, kSmall)->display.text, "mock-display-1");
 }
 
 TEST(StartCapture, ReturnsTheReasonThatTheControllerGets) {
