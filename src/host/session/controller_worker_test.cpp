@@ -497,11 +497,14 @@ class SlowEncoder : public codec::VideoEncoder {
 /// Otherwise controllers would connect again and again, and never show the first video frame.
 TEST_F(ControllerWorkerTest, HostIsNeverSilentWhileItEncodes) {
     daemon.start.encoders = SlowEncoder::create(3s);
+    daemon.start.inactivity_limit = 2s;
     connect();
     bool video = false;
-    for (const Instant end = base::monotonic_now() + 5s; base::monotonic_now() < end;) {
+    for (const Instant end = base::monotonic_now() + 7s; base::monotonic_now() < end;) {
+        controller.send(PayloadType::ControlPing, {});
         const auto frame = controller.receive(base::monotonic_now() + 2500ms);
         ASSERT_TRUE(frame);
+        ASSERT_NE(frame->payload_type, PayloadType::ControlClose);
         video |= frame->payload_type == PayloadType::VideoChunk;
     }
     EXPECT_TRUE(video) << "the second frame is being encoded";

@@ -144,16 +144,20 @@ StreamStep StreamLoop::check_alive(Instant now) {
         link_.last_authenticated = now;
         context_.admission->record_activity(session_.ticket, now);
     }
-    if (now - link_.last_authenticated >= context_.inactivity_limit) {
-        return fail(SessionEnd::because(fmt::format("controller inactive (no authenticated frame) for {}ms",
-                                                    context_.inactivity_limit / 1ms)));
-    }
     if (!context_.admission->is_current(session_.ticket)) {
         return fail(SessionEnd::because(
             "admission no longer current (superseded by the same controller, or ended locally)"));
     }
     replacement_.drop_expired(now);
     return {};
+}
+
+/// Call this only after received frames have been handled. They may have waited while a video frame was
+/// encoded.
+StreamStep StreamLoop::check_active(Instant now) const {
+    if (now - link_.last_authenticated < context_.inactivity_limit) return {};
+    return fail(SessionEnd::because(fmt::format("controller inactive (no authenticated frame) for {}ms",
+                                                context_.inactivity_limit / 1ms)));
 }
 
 StreamStep StreamLoop::receive_all() {
@@ -166,14 +170,14 @@ StreamStep StreamLoop::receive_all() {
             continue;
         }
         more_waiting_ = false;
-        if (is_poll_timeout(received.error())) return {};
+        if (is_poll_timeout(received.error())) return check_active(now);
         if (!link_.listener.closed()) {
             return fail(SessionEnd::because("recv failed: " + base::debug(received.error())));
         }
         return fail(SessionEnd::because("routed session channel closed"));
     }
     more_waiting_ = true;
-    return {};
+    return check_active(base::monotonic_now());
 }
 
 StreamStep StreamLoop::dispatch(ReceivedFrame& received, Instant now) {

@@ -32,6 +32,7 @@ class StreamLoop {
     StreamStep cycle();
     void wait_for_work();
     StreamStep check_alive(Instant now);
+    StreamStep check_active(Instant now) const;
     void send_probe(Instant now);
     void allow_files(Instant now);
     void set_pace();
