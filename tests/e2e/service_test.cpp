@@ -15,6 +15,7 @@
 namespace quillomar::e2e {
 namespace {
 
+using ::testing::AllOf;
 using ::testing::HasSubstr;
 using ::testing::Not;
 using ::testing::StartsWith;
@@ -132,8 +133,24 @@ TEST_P(ServiceTest, RestartsWhenKilledAndStopsWhenUninstalled) {
     EXPECT_THAT(controller.transcript(), HasSubstr("RemoteClosed"))
         << "the controller was notified immediately";
 
-    EXPECT_THAT(run_host({"uninstall"}), HasSubstr("Removed the service com.quillomar.host\n"));
-    EXPECT_EQ(::kill(third, 0), -1) << "the daemon is gone";
+    // Controllers reconnect after a restart, but not after the user has turned off remote control.
+    pid_t last = third;
+    const auto end_session_by = [&](const std::vector<std::string>& command) {
+        run_host(install);  // the new daemon no longer refuses the controller
+        const auto now = status_after(last);
+        last = now.at("pid");
+        RemoteControl next(value_after("host_id=", daemon_log()), now.at("bind_addr"), key(1));
+        EXPECT_EQ(next.connect_result, "ok");
+        const std::string output = run_host(command);
+        next.execute("wait 0.2");
+        next.finish();
+        return output + next.transcript();
+    };
+    EXPECT_THAT(end_session_by(install), HasSubstr("RemoteClosed(0)"));
+    last = status_after(last).at("pid");
+    EXPECT_THAT(end_session_by({"uninstall"}),
+                AllOf(HasSubstr("Removed the service com.quillomar.host\n"), HasSubstr("RemoteClosed(9)")));
+    EXPECT_EQ(::kill(last, 0), -1) << "the daemon is gone";
     EXPECT_EQ(print().second, 113);
     EXPECT_FALSE(std::filesystem::exists(autostart_));
 }

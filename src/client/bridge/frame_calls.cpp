@@ -93,7 +93,9 @@ Reason reason_of(const link_loss::DownlinkSilent& loss) {
     return {"downlink_silent", fmt::format("no authenticated downlink for {} ms", loss.silence / 1ms)};
 }
 Reason reason_of(const link_loss::RemoteClosed& loss) {
-    return {"remote_closed", fmt::format("host sent ControlClose code={}", loss.code)};
+    const bool is_off = loss.code == protocol::ControlCloseBody::kRemoteControlOff;
+    return {is_off ? "remote_control_off" : "remote_closed",
+            fmt::format("host sent ControlClose code={}", loss.code)};
 }
 Reason reason_of(const link_loss::Other& loss) { return {"transport_closed", loss.text}; }
 Reason reason_of(const link_loss::InputUnacknowledged&) {

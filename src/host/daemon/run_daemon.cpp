@@ -20,6 +20,7 @@
 #include "host/service/program_update.h"
 #include "platform/desktop.h"
 #include "platform/keep_awake.h"
+#include "platform/launch_agent.h"
 #include "transport/relay_directory.h"
 
 namespace quillomar::host {
@@ -114,6 +115,16 @@ std::expected<std::unique_ptr<RelayLink>, std::string> link_to_relays(
     return std::make_unique<RelayLink>(std::move(setup), listener);
 }
 
+/// Returns a function that checks whether the service was uninstalled while this daemon runs. The service
+/// still exists when the daemon is restarted, or when the user logs out.
+std::function<bool()> check_for_removed_service() {
+    const auto is_installed = [] {
+        std::error_code ignored;
+        return std::filesystem::exists(platform::host_agent_file().value_or(""), ignored);
+    };
+    return [=, was_installed = is_installed()] { return was_installed && !is_installed(); };
+}
+
 /// Returns the settings that every session starts with, regardless of how its controller connects.
 SessionStartContext session_context(std::uint64_t connection_id, BackendKind backend,
                                     const std::shared_ptr<SessionNotices>& notices) {
@@ -129,6 +140,7 @@ SessionStartContext session_context(std::uint64_t connection_id, BackendKind bac
         session.keep_awake = prevent_display_sleep;
     }
     session.open_clipboard = platform::open_clipboard;
+    session.is_remote_control_off = check_for_removed_service();
     for (const PopEntry& pop : pop_endpoints_from_directory(transport::builtin_directory()))
         session.relays.push_back(pop.relay_addr);
     return session;

@@ -354,9 +354,10 @@ Outcome<std::string> uninstall_launch_agent(bool print_only) {
                    localize(kWouldRemove, place.property_list.string()));
         return {};
     }
-    unload();
+    // The file is removed first, because the daemon then notifies its controller that remote control is off.
     std::error_code error;
     const bool removed = fs::remove(place.property_list, error);
+    unload();
     if (error) return fail(localize(kNotRemoved, error.message()));
     fmt::print("{}", localize(removed ? kUninstalled : kWasNotInstalled, kLabel));
     return {};

@@ -59,6 +59,9 @@ struct SessionStartContext {
     std::function<std::expected<std::shared_ptr<platform::Clipboard>, CaptureError>()> open_clipboard =
         nullptr;
 
+    /// Returns true if the user has turned off remote control, which ends the daemon and its sessions.
+    std::function<bool()> is_remote_control_off = [] { return false; };
+
     Duration client_auth_wait = UnencryptedLink::kClientAuthWait;
     /// Maximum time without a frame from the controller. Controllers and relays expect the same limit; see
     /// "If the connection is lost" in docs/design.md.

@@ -65,7 +65,9 @@ SessionOutcome StreamLoop::run() {
     if (end.refuse_controller && context_.admission->is_current(session_.ticket))
         context_.admission->refuse_ended_admission(base::monotonic_now());
     if (!end.orderly) return fail(std::move(end.text));
-    send_goodbye(link_);
+    using protocol::ControlCloseBody;
+    send_goodbye(link_, context_.is_remote_control_off() ? ControlCloseBody::kRemoteControlOff
+                                                         : ControlCloseBody::kNormal);
     if (!sender_.pacer().abort()) {
         fmt::print(stderr,
                    "    [session] video pacer still inside a send at the end of the stream; its last frame "

@@ -27,6 +27,8 @@ struct ControlCloseBody {
     static constexpr std::uint16_t kHostScreenUnavailable = 7;
     /// The host doesn't trust the controller's key, and has received another message instead of a password.
     static constexpr std::uint16_t kPasswordRequired = 8;
+    /// The host's user has turned off remote control, so the controller can't reconnect.
+    static constexpr std::uint16_t kRemoteControlOff = 9;
     static constexpr std::uint16_t kHostBusy = 0xE007;
     /// Detail of kHostBusy: the host isn't busy, its user has ended the session.
     static constexpr std::uint16_t kEndedByHostsUser = 1;

@@ -31,6 +31,8 @@ App::App(Library& library_) : library(library_) {
     remote_sessions.reconnect_session_tab = [this](std::int64_t tab) {
         return connector.reconnect_session_tab(tab);
     };
+    connect(&remote_sessions, &RemoteSessions::remote_control_turned_off, &connector,
+            &Connector::end_tab_without_remote_control);
     connector.read_permission = [this] { return read_permission(); };
     connect(&account, &AccountSessionManager::session_installed, this,
             [this] { check_for_update_on_start(library, account); });

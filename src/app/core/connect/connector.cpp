@@ -55,6 +55,9 @@ constexpr Text kPermissionMissing{
 constexpr Text kAccessIdLookupFailed{u"Could not look up access ID %1: %2", u"无法查询访问 ID %1：%2",
                                      u"無法查詢存取 ID %1：%2"};
 
+constexpr Text kRemoteControlOff{
+    u"The person at the remote computer has ended the session and turned off remote control.",
+    u"远程电脑的使用者结束了会话，并关闭了远程控制。", u"遠端電腦的使用者結束了工作階段，並關閉了遠端控制。"};
 constexpr Text kSessionEnded{u"The session has ended.", u"会话已结束。", u"工作階段已結束。"};
 constexpr Text kOtherSessionEnded{u"The session with %1 has ended. The home page shows the reason.",
                                   u"与 %1 的会话已结束。主页上会显示原因。",
@@ -385,6 +388,13 @@ QFuture<bool> Connector::reconnect_session_tab(std::int64_t id) {
         co_await delay(reconnect_pauses[attempt]);
         if (!is_tab_open(request)) break;
         dial_result = co_await dial(request, *request_context);
+        if (!dial_result && dial_result.error().rejected_by_host) {
+            const auto permission = co_await read_permission();
+            if (permission == ControlPermission::Missing) {
+                dial_result.error().text = LocalizedText(kPermissionMissing, {request.label});
+                break;
+            }
+        }
         // A host that has lost its network, too, rejects all controllers at first.
         dial_result = co_await dial_until_permitted(request, *request_context, dial_result);
         if (dial_result || dial_result.error().outcome != ConnectOutcome::Failed) break;
@@ -394,11 +404,6 @@ QFuture<bool> Connector::reconnect_session_tab(std::int64_t id) {
             ++attempt;
         }
     }
-    if (!dial_result && dial_result.error().rejected_by_host) {
-        const auto permission = co_await read_permission();
-        if (permission == ControlPermission::Missing)
-            dial_result.error().text = LocalizedText(kPermissionMissing, {request.label});
-    }
     unmark();
     if (!dial_result) {
         end_tab(id, dial_result.error());
@@ -406,6 +411,12 @@ QFuture<bool> Connector::reconnect_session_tab(std::int64_t id) {
         sessions_.disconnect_detached_session(*dial_result);
     }
     co_return true;
+}
+
+void Connector::end_tab_without_remote_control(std::int64_t tab) {
+    if (const SessionTab* const found = sessions_.find(tab))
+        sessions_.disconnect_detached_session(found->session);
+    end_tab(tab, {.text = kRemoteControlOff});
 }
 
 void Connector::reset_reconnect_limit(std::int64_t tab) {

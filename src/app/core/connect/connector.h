@@ -46,6 +46,9 @@ class Connector : public QObject {
     /// the home page shows why. Returns false, without any change, if the tab has reconnected too often.
     /// Returns true immediately if the tab is already reconnecting.
     QFuture<bool> reconnect_session_tab(std::int64_t tab);
+    /// Removes a tab whose session has ended because the remote user has turned off remote control. The home
+    /// page shows the reason.
+    void end_tab_without_remote_control(std::int64_t tab);
     /// Allows a tab to reconnect that has reconnected too often.
     void reset_reconnect_limit(std::int64_t tab);
 

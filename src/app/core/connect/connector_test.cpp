@@ -420,7 +420,6 @@ TEST_F(ConnectorTest, SaysThatThePermissionHasEnded) {
     accept(5);
     connect(kOffice);
     connector.read_permission = [] { return QtFuture::makeReadyFuture(ControlPermission::Missing); };
-    connector.permission_timeout = 5ms;
     library.answer_always<call::connect_v2>(
         {.error = {{bridge::ConnectErrorKind::Session, "host_authorization_denied", ""}}});
     EXPECT_TRUE(result(connector.reconnect_session_tab(5)));
@@ -450,6 +449,12 @@ TEST_F(ConnectorTest, ShowsTheHomePageWhenTheHostEndsTheSession) {
     EXPECT_EQ(result(connector.connect_again(ended)), Connected);
     EXPECT_EQ(sessions.active()->target, kHome);
     EXPECT_TRUE(sessions.ended().empty());
+
+    connector.end_tab_without_remote_control(7);
+    EXPECT_EQ(navigator.pages(), std::vector{Page::Home});
+    ASSERT_EQ(sessions.ended().size(), 1);
+    EXPECT_TRUE(sessions.ended()[0].reason.to_string().endsWith("turned off remote control."));
+    EXPECT_TRUE(sessions.ended()[0].refused_until.hasExpired()) << "it can be turned on at any time";
 }
 
 TEST_F(ConnectorTest, DoesntCountAttemptsWithoutANetwork) {

@@ -51,6 +51,8 @@ void RemoteSessions::add(const SessionTab& tab) {
         const bool ended = changed->link.state() == SessionLinkState::Lost;
         if (id == active_ && ended && !changed->frame()) set_full_view(false);
     });
+    connect(&session->link, &SessionLink::remote_control_turned_off, this,
+            [this, id = tab.id] { Q_EMIT remote_control_turned_off(id); });
     by_tab_.emplace(tab.id, std::move(session));
     if (tab.id == active_) set_full_view(true);
 }

@@ -32,6 +32,8 @@ class RemoteSessions : public QObject {
 
  Q_SIGNALS:
     void full_view_changed();
+    /// Emitted when a session has ended because the remote user has turned off remote control.
+    void remote_control_turned_off(std::int64_t tab);
 
  private:
     void refresh();

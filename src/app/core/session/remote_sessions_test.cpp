@@ -96,6 +96,15 @@ TEST_F(RemoteSessionsTest, LeavesFullScreenIfASessionFailsBeforeItsFirstFrame) {
     EXPECT_TRUE(remote.full_view()) << "the last frame remains visible";
 }
 
+TEST_F(RemoteSessionsTest, DoesntReconnectIfRemoteControlWasTurnedOff) {
+    std::int64_t tab = 0;
+    QObject::connect(&remote, &RemoteSessions::remote_control_turned_off, [&](std::int64_t id) { tab = id; });
+    RemoteSession& session = open(1);
+    show(session, {.link_lost = bridge::SessionLinkLost{.code = "remote_control_off", .message = ""}},
+         [&] { return tab == 1; });
+    EXPECT_FALSE(session.link.is_reconnecting());
+}
+
 TEST_F(RemoteSessionsTest, AcceptsResponsesWhileAllTabsClose) {
     open(1).display_resolution.request_display_resolution(std::nullopt);
     library.answer<call::session_set_display_resolution>({.error = {{{}, "invalid_session", ""}}});

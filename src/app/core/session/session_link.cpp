@@ -73,6 +73,10 @@ void SessionLink::on_connection_lost(const bridge::SessionLinkLost& why) {
     log_warn("session",
              fmt::format("link lost: reason={} silence={}ms detail={} active={} frames={}", why.code,
                          why.downlink_idle_ms, why.message, session_.is_shown(), frames_));
+    if (why.code == "remote_control_off") {
+        Q_EMIT remote_control_turned_off();
+        return;
+    }
     failure_ = classify_host_screen_failure(why);
     if (!failure_ && session_.is_shown()) {
         start_automatic_reconnect();

@@ -50,6 +50,8 @@ class SessionLink : public QObject {
 
  Q_SIGNALS:
     void changed();
+    /// Emitted when the connection is lost because the remote user has turned off remote control.
+    void remote_control_turned_off();
     /// Emitted when reconnecting has failed. The previous session may still be alive.
     void reconnect_failed();
 
