@@ -5,9 +5,10 @@
 namespace quillomar::pop {
 namespace {
 
-constexpr Duration kTurnLifetime = 30s;
+// Long enough that an attacker with many addresses gets few turns.
+constexpr Duration kTurnLifetime = 600s;
 constexpr Duration kMaxRetryInterval = 1s;  // waiting controllers repeat their ClientHello more often
-constexpr std::size_t kMaxTurns = 16;
+constexpr std::size_t kMaxTurns = 256;
 
 }  // namespace
 
@@ -21,6 +22,11 @@ void HandshakeQueue::end_turn(const base::IpAddress& address, Instant now) {
                   [&](const Turn& turn) { return turn.address == own || now - turn.time > kTurnLifetime; });
     if (turns_.size() >= kMaxTurns) turns_.erase(turns_.begin());
     turns_.push_back({own, now});
+}
+
+bool HandshakeQueue::end_with_success(const base::IpAddress& address) {
+    std::erase_if(turns_, [own = address.subscriber()](const Turn& turn) { return turn.address == own; });
+    return turns_.empty();
 }
 
 bool HandshakeQueue::must_wait(const base::IpAddress& address, Instant now) const {

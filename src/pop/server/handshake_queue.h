@@ -15,6 +15,8 @@ class HandshakeQueue {
     void request_turn(const base::IpAddress& address, Instant now);
     /// Call this when the host has answered this controller, or had enough time for it.
     void end_turn(const base::IpAddress& address, Instant now);
+    /// Call this when the host has accepted this controller. Returns true if the queue is no longer needed.
+    bool end_with_success(const base::IpAddress& address);
     bool must_wait(const base::IpAddress& address, Instant now) const;
 
  private:

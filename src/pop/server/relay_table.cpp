@@ -203,7 +203,8 @@ RelayDecision RelayTable::from_host(std::uint64_t connection_id, Entry& entry, c
     if (!entry.client->accepted && accepts) {
         entry.client->accepted = entry.handshake_done = true;
         entry.candidates = {};  // too late
-        entry.handshake_queue.reset();
+        if (entry.handshake_queue && entry.handshake_queue->end_with_success(entry.client->address.ip))
+            entry.handshake_queue.reset();
     }
     entry.client->last_from_host = now;
     entry.client->bytes_to_client += frame.datagram.size();

@@ -137,7 +137,7 @@ class RelayTable {
         Instant check;  ///< time of the next check in prune_expired()
         std::optional<Client> client;
         std::vector<Candidate> candidates;
-        /// set while several controllers compete and none is accepted
+        /// set while several controllers compete, or some of them haven't completed their handshake
         std::unique_ptr<HandshakeQueue> handshake_queue;
         bool handshake_done = false;
         Instant last_unassigned_frame;  ///< last frame of a session that had no controller

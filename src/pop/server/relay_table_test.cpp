@@ -305,6 +305,32 @@ TEST_F(RelayTableTest, CandidatesTakeTurnsWithTheHandshake) {
     EXPECT_EQ(begin(kClient), kClient.text());
 }
 
+TEST_F(RelayTableTest, SilentControllersHaveToWaitForOthersAfterOneTurn) {
+    table_.enter_host(kCid, kHost, now_);
+    const auto silent = [](int number) {
+        return base::SocketAddress{base::IpAddress::v4(10, 0, 0, static_cast<std::uint8_t>(number)), 1};
+    };
+    std::uint8_t number = 0;
+    const auto knock = [&](const base::SocketAddress& who) {
+        return destination_of(send(who, PayloadType::HsClientHello, hello(++number), true));
+    };
+    for (int i = 1; i <= 20; ++i) {
+        EXPECT_EQ(knock(silent(i)), kHost.text());
+        send(kHost, PayloadType::HsHostHello, host_hello(number));
+        now_ += 2s;
+    }
+    for (std::uint16_t session = 1; session <= 2; ++session) {
+        const base::SocketAddress client{kClient.ip, session};
+        EXPECT_EQ(knock(client), kHost.text());
+        const std::uint8_t own = number;
+        EXPECT_EQ(knock(silent(1)), "dropped") << session;
+        send(kHost, PayloadType::HsHostHello, host_hello(own));
+        send(kHost, PayloadType::HsFinished);
+        send_encrypted(client, PayloadType::ControlClose);
+        now_ += 1s;
+    }
+}
+
 TEST_F(RelayTableTest, UnansweredHellosDontEvictACandidate) {
     table_.enter_host(kCid, kHost, now_);
     send(kClient, PayloadType::HsClientHello, hello(1), true);
