@@ -70,6 +70,11 @@ constexpr Text kWrongClock{
     u"本机的时钟不正确，因此没有连接。请设置日期和时间，然后重新连接。",
     u"本機的時鐘不正確，因此沒有連線。請設定日期和時間，然後重新連線。"};
 
+constexpr Text kNoIpv4{
+    u"This network only supports IPv6, but Quillomar's access servers need IPv4. Connect to another network, or turn on IPv4 in this one.",
+    u"当前网络仅支持 IPv6，而 Quillomar 接入服务器需要 IPv4。请连接其他网络，或为此网络启用 IPv4。",
+    u"目前的網路僅支援 IPv6，而 Quillomar 接入伺服器需要 IPv4。請連線至其他網路，或為此網路啟用 IPv4。"};
+
 /// The client library's codes for a key that can never sign again.
 constexpr auto kLostKeys = std::to_array<std::string_view>(
     {"BlobMissing", "BlobCorrupt", "PlatformKeyMissingOrInvalidated", "ProvenanceMismatch",
@@ -180,6 +185,7 @@ LocalizedText connect_failure_text(const ConnectFailure& failure) {
         case Kind::HostBusy: return kHostBusy;
         case Kind::HostDismissed: return kHostDismissed;
         case Kind::WrongClock: return kWrongClock;
+        case Kind::NoIpv4: return kNoIpv4;
         case Kind::Other: break;
     }
     return {kOther, {QString::fromStdString(failure.code)}};

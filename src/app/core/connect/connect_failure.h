@@ -23,6 +23,7 @@ enum class ConnectFailureKind {
     Network,
     PopUnavailable,
     WrongClock,
+    NoIpv4,  ///< relays have only IPv4 addresses
     HostUpgradeRequired,
     HostBelowVersionFloor,
     Other,

@@ -37,6 +37,7 @@ class ConnectorTest : public ::testing::Test {
         library.answer_always<call::quillomar_probe_active_pop>({});
         sign_in();
         connector.dialer.view_size = {1280.6, 15.4};
+        connector.dialer.lacks_ipv4 = [this] { return lacks_ipv4; };
         connector.reconnect_pauses = {0ms, 1ms, 1ms};
         connector.offline_pause = connector.permission_pause = 1ms;
         QObject::connect(&connector, &Connector::failed,
@@ -67,6 +68,7 @@ class ConnectorTest : public ::testing::Test {
     }
     ConnectOutcome connect(const QString& typed) { return result(connector.connect_to_target(typed)); }
 
+    bool lacks_ipv4 = false;
     std::string hosts_reply;
     int hosts_status = 200;
     HttpServer server{[this](const HttpServer::Request&) {
@@ -218,7 +220,9 @@ TEST_F(ConnectorTest, ConnectsToANameIfTheAccountPermitsIt) {
         << "it isn't in the list: " << notice();
     library.answer<call::account_can_connect>({.error = {{{}, "network", "timed out after 30009 ms"}}});
     EXPECT_EQ(connect("office"), Failed);
-    EXPECT_EQ(notice(), "The account service doesn't answer. Check your network and try again.");
+    EXPECT_EQ(
+        notice(),
+        "The account service can't be reached. Check your network and this computer's date and time, then try again.");
     library.answer<call::account_can_connect>({.error = {{{}, "not_found", "not found"}}});
     EXPECT_EQ(connect("offcie"), Stop);
     EXPECT_TRUE(notice().starts_with("No device named offcie was found")) << notice();
@@ -332,12 +336,17 @@ TEST_F(ConnectorTest, ReportsUnreachableRelaysInsteadOfTheHost) {
     connector.dialer.quick_failure = 0ms;
     refuse("rendezvous", "timed out");
     EXPECT_EQ(connect(kOffice), Failed);
-    library.answer<call::quillomar_probe_active_pop>(
+    library.answer_always<call::quillomar_probe_active_pop>(
         {.error = {{{}, "pop_selector", "no relay has answered"}}});
     refuse("rendezvous", "timed out");
     EXPECT_EQ(connect(kOffice), Failed);
     EXPECT_EQ(failures,
               (std::vector{ConnectFailureKind::HostUnreachable, ConnectFailureKind::PopUnavailable}));
+
+    lacks_ipv4 = true;
+    refuse("session", "timeout");
+    connect(kOffice);
+    EXPECT_EQ(failures.back(), ConnectFailureKind::NoIpv4);
 }
 
 TEST_F(ConnectorTest, ReportsAnOutdatedHost) {

@@ -14,6 +14,7 @@
 #include "app/core/connect/connect_target.h"
 #include "app/core/connect/host_version.h"
 #include "base/clock.h"
+#include "base/udp_socket.h"
 #include "client/bridge/calls.h"
 
 namespace quillomar::app {
@@ -60,7 +61,17 @@ bool is_final(Kind kind) {
     }
 }
 
+/// Sends nothing.
+bool has_route_to(std::string_view address) {
+    return base::outbound_ip(*base::SocketAddress::parse(address)).has_value();
+}
+
 }  // namespace
+
+Dialer::Dialer(Library& library, AccountSessionManager& account)
+    : lacks_ipv4([] { return !has_route_to("192.0.2.1:1") && has_route_to("[2001:db8::1]:1"); }),
+      library_(library),
+      account_(account) {}
 
 bool Dialer::is_current(const RequestContext& request_context) const {
     return request_context.generation == account_.session_generation();
@@ -210,7 +221,11 @@ QFuture<Refusal> Dialer::refusal_of(ConnectRequest request, RequestContext reque
                                 failure.kind == Kind::PopUnavailable || failure.kind == Kind::Other;
     if (may_be_offline && request.direct_address.isEmpty()) {
         refusal.is_offline = !co_await reaches_a_relay(request_context);
-        if (refusal.is_offline && failure.kind != Kind::Network) failure.kind = Kind::PopUnavailable;
+        if (refusal.is_offline && lacks_ipv4()) {
+            failure.kind = Kind::NoIpv4;
+        } else if (refusal.is_offline && failure.kind != Kind::Network) {
+            failure.kind = Kind::PopUnavailable;
+        }
     }
     refusal.text = connect_failure_text(failure);
     refusal.failure = failure;

@@ -5,6 +5,7 @@
 #include <QSizeF>
 #include <chrono>
 #include <expected>
+#include <functional>
 #include <optional>
 
 #include "app/core/account/api_error.h"
@@ -54,7 +55,7 @@ using DialResult = std::expected<std::int64_t, Refusal>;
 class Dialer : public QObject {
     Q_OBJECT
  public:
-    Dialer(Library& library, AccountSessionManager& account) : library_(library), account_(account) {}
+    Dialer(Library& library, AccountSessionManager& account);
 
     /// Connects to the request's target: a device id, or the name of a device that the account service knows.
     /// Uses the request's direct address if it has one.
@@ -66,6 +67,8 @@ class Dialer : public QObject {
     QSizeF view_size;
     /// An attempt that fails sooner is repeated once, immediately.
     std::chrono::milliseconds quick_failure = std::chrono::seconds(5);
+    /// Returns true if this computer reaches the internet only over IPv6.
+    std::function<bool()> lacks_ipv4;
 
  private:
     QFuture<std::optional<Refusal>> check_account_access(ConnectRequest request,

@@ -36,8 +36,9 @@ TEST_F(PasswordChangeTest, ReportsWhyItHasFailed) {
               "The current password is incorrect");
     EXPECT_EQ(message_for({Kind::ServerError, "server_error", "server error 400: weak_password"}),
               "The new password is too weak");
-    EXPECT_EQ(message_for({Kind::NetworkError, "network", "no route"}),
-              "The account service doesn't answer. Check your network and try again.");
+    EXPECT_EQ(
+        message_for({Kind::NetworkError, "network", "no route"}),
+        "The account service can't be reached. Check your network and this computer's date and time, then try again.");
     EXPECT_EQ(message_for({Kind::ServerError, "client_version_unsupported", ""}), "")
         << "the update dialog shows this error";
     EXPECT_EQ(library.calls<call::account_check_for_update>().size(), 1u);
