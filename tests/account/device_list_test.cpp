@@ -7,6 +7,7 @@
 #include "app/core/testing/fake_library.h"
 #include "app_login.h"
 #include "base/environment.h"
+#include "base/stored_file.h"
 #include "base/testing/temporary_folder.h"
 #include "service_answers.h"
 
@@ -162,6 +163,11 @@ TEST_F(DeviceListTest, ReportsWhyOthersCantFindThisComputer) {
     }
     load({});
     EXPECT_TRUE(devices.registration_notice().empty());
+
+    base::store_file(*base::state_folder() / "host.key", bytes_of("key")).value();
+    library.answer<call::account_register_device>({.error = {{Kind::OwnershipConflict, "taken", ""}}});
+    load({});
+    EXPECT_TRUE(devices.registration_notice().empty()) << "devices of the host's account can find it";
 }
 
 }  // namespace

@@ -29,13 +29,21 @@ constexpr Text kNotRegisteredNow{
 constexpr Text kNotRegistered{u"Automatic registration of this device failed", u"本机自动注册失败",
                               u"本機自動註冊失敗"};
 
+/// Returns true if this computer is or was a host. It is then registered under the host's id.
+bool has_host_id() {
+    std::error_code ignored;
+    return std::filesystem::exists(base::state_folder().value_or(".") / "host.key", ignored);
+}
+
 LocalizedText registration_notice_text(const std::optional<DeviceRegistrationResult>& registration) {
     using State = DeviceRegistrationResult::State;
     if (!registration) return {};
     switch (registration->state) {
         case State::Registered: return {};
         case State::PendingApproval: return kPendingApproval;
-        case State::OwnershipConflict: return kOwnershipConflict;
+        case State::OwnershipConflict:
+            // The panel for this device explains what it means that a host belongs to another account.
+            return has_host_id() ? LocalizedText() : kOwnershipConflict;
         case State::QuotaExceeded: return kQuotaExceeded;
         case State::NetworkError: return kNotRegisteredNow;
         case State::Failed: break;

@@ -100,13 +100,12 @@ std::optional<StatusStripItem> HomePage::notice() const {
     if (app_.account.signing_out()) return StatusStripItem{MacStatusKind::Pending, kSigningOut};
     if (const auto& why = app_.account.session_save_error())
         return StatusStripItem{MacStatusKind::Warn, {kLoginNotSaved, {why->to_string()}}};
-    // If this computer belongs to another account, the panel for this device explains what that means.
-    const std::string& error = app_.registration.host().error;
-    if (error == "ownership_conflict") return std::nullopt;
     if (!list.registration_notice().empty())
         return StatusStripItem{MacStatusKind::Warn, list.registration_notice()};
     const auto& service = app_.this_computer.service();
-    if (service && service->installed && !error.empty())
+    const std::string& error = app_.registration.host().error;
+    const bool is_foreign = error == "ownership_conflict";  // devices of the other account can connect
+    if (service && service->installed && !error.empty() && !is_foreign)
         return StatusStripItem{MacStatusKind::Warn,
                                {kHostNotReachable, {host_registration_error_text(error).to_string()}}};
     return std::nullopt;
