@@ -69,9 +69,10 @@ bool InputPendingWindow::is_stalled(Instant now) const {
 }
 
 bool InputPendingWindow::has_timed_out(Instant now) const {
+    const Instant restarted_at = std::max(timeout_restarted_at_, host_busy_at_);
     return std::any_of(pending_.begin(), pending_.lower_bound(next_to_send_), [&](const auto& entry) {
         const Pending& event = entry.second;
-        if (event.first_sent < timeout_restarted_at_) return now - timeout_restarted_at_ >= kMaxWait;
+        if (event.first_sent < restarted_at) return now - restarted_at >= kMaxWait;
         return event.retransmissions >= kMaxRetransmissions || now - event.first_sent >= kMaxWait;
     });
 }

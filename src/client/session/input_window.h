@@ -46,6 +46,9 @@ class InputPendingWindow {
     bool has_timed_out(Instant now) const;
     /// Call this after the process was suspended. Restarts the timeout of has_timed_out().
     void resume(Instant now) { timeout_restarted_at_ = now; }
+    /// Call this if the host is busy and will acknowledge events later. Restarts the timeout of
+    /// has_timed_out(), but events are still stalled.
+    void host_is_busy(Instant now) { host_busy_at_ = now; }
 
  private:
     struct Pending {
@@ -61,6 +64,7 @@ class InputPendingWindow {
     std::uint64_t next_to_send_ = 1;
     std::map<std::uint64_t, Pending> pending_;  ///< by event id
     Instant timeout_restarted_at_{};
+    Instant host_busy_at_{};
 };
 
 }  // namespace quillomar::client

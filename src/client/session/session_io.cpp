@@ -247,6 +247,9 @@ void SessionIoOwner::route(Instant now) {
             return;
         case Channel::File:
             if (frame_.stream_id != Frame::kFileStream) return;
+            // Hosts send this while they are busy with a video frame.
+            if (type == PayloadType::ControlPing && !closing_.stop_requested())
+                setup_.state->input.change([&](InputPendingWindow& window) { window.host_is_busy(now); });
             if (type < PayloadType::FileOpen || type > PayloadType::FileDigest) return;
             return setup_.state->files->on_payload(type, frame_.payload);
     }

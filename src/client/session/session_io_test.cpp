@@ -148,6 +148,19 @@ TEST_F(SessionIo, RequestsAKeyframeIfAudioArrivesButNoVideo) {
     EXPECT_TRUE(keeps_alive);
 }
 
+TEST_F(SessionIo, WaitsForABusyHostToAcknowledgeInput) {
+    const Instant almost_too_long_ago = base::monotonic_now() - 5800ms;
+    state->input.change([&](InputPendingWindow& window) {
+        window.record(Bytes(10), 1, almost_too_long_ago);
+        window.take_sendable(almost_too_long_ago);
+    });
+    host.send(PayloadType::ControlPing, {}, Channel::File);
+    start();
+    std::this_thread::sleep_for(400ms);
+    EXPECT_FALSE(end_reason());
+    state->input.change([](InputPendingWindow& window) { window.ack_cumulative(1, Instant()); });
+}
+
 TEST_F(SessionIo, DeliversAFrameAsSoonAsItIsDecoded) {
     start();
     std::this_thread::sleep_for(30ms);
