@@ -117,8 +117,8 @@ TEST_F(DialogTest, ReturnKeyLeadsToEmptyFieldsFirst) {
     EXPECT_TRUE(fields[1]->hasFocus());
     fields[2]->setFocus();
     fill_in(2);
+    ASSERT_FALSE(answer.isFinished());
     EXPECT_TRUE(fields[1]->hasFocus()) << "it was skipped";
-    EXPECT_FALSE(answer.isFinished());
     fill_in(1);
     EXPECT_EQ(result(answer), true);
 }
