@@ -167,11 +167,14 @@ TEST_F(RendezvousTest, TwoHomesConnectDirectlyThroughTheirRouters) {
 
 TEST_F(RendezvousTest, DirectPathMayLeadThroughAVpn) {
     const Home one(*internet_, 1), other(*internet_, 2);
-    // The VPN has a smaller MTU, and its error messages are lost.
-    one.block("ip length > 1400 ip frag-off & 0x4000 != 0");
+    // Both VPNs have a smaller MTU, and their error messages are lost.
+    for (const Home* home : {&one, &other}) home->block("ip length > 1400 ip frag-off & 0x4000 != 0");
     singapore_->start();
     start_host(one);
     EXPECT_EQ(path_of(connect_in_time_from(other)), "direct");
+    environment_.set("QUILLOMAR_CONNECT_FORCE_RELAY", "1");
+    other.block("tcp dport 21230");
+    EXPECT_EQ(path_of(connect_from(other)), "relay") << "the relay's own datagrams may be fragmented, too";
 }
 
 TEST_F(RendezvousTest, RelayIsUsedIfRoutersBlockTheDirectPath) {
