@@ -2,13 +2,12 @@
 
 #include <netinet/in.h>
 
-#include <algorithm>
 #include <cstring>
 
 namespace quillomar::base {
 
-NativeAddress::NativeAddress(const SocketAddress& address, bool for_v6_socket) {
-    if (address.ip.is_v4() && !for_v6_socket) {
+NativeAddress::NativeAddress(const SocketAddress& address) {
+    if (address.ip.is_v4()) {
         sockaddr_in in{};
         in.sin_family = AF_INET;
         in.sin_port = htons(address.port);
@@ -20,9 +19,7 @@ NativeAddress::NativeAddress(const SocketAddress& address, bool for_v6_socket) {
         in.sin6_family = AF_INET6;
         in.sin6_port = htons(address.port);
         in.sin6_scope_id = address.scope;
-        std::uint8_t* const octets = in.sin6_addr.s6_addr;
-        if (address.ip.is_v4()) octets[10] = octets[11] = 0xFF;
-        std::ranges::copy(address.ip.octets(), octets + sizeof in.sin6_addr - address.ip.octets().size());
+        std::memcpy(&in.sin6_addr, address.ip.octets().data(), sizeof in.sin6_addr);
         std::memcpy(&storage, &in, sizeof in);
         length = sizeof in;
     }
@@ -43,6 +40,7 @@ std::optional<SocketAddress> socket_address_of(const sockaddr* native) {
         std::memcpy(&in, native, sizeof in);
         std::array<std::uint8_t, 16> octets;
         std::memcpy(octets.data(), &in.sin6_addr, octets.size());
+        // An IPv6 socket receives datagrams of IPv4 senders from `::ffff:192.0.2.1`.
         return SocketAddress{IpAddress::v6(octets).unmapped(), ntohs(in.sin6_port), in.sin6_scope_id};
     }
     return std::nullopt;

@@ -14,8 +14,7 @@ struct NativeAddress {
     socklen_t length = sizeof(sockaddr_storage);
 
     NativeAddress() = default;
-    /// IPv6 sockets need IPv4 addresses in the form `::ffff:192.0.2.1`.
-    explicit NativeAddress(const SocketAddress& address, bool for_v6_socket = false);
+    explicit NativeAddress(const SocketAddress& address);
 
     int family() const { return storage.ss_family; }
     sockaddr* get() { return reinterpret_cast<sockaddr*>(&storage); }
@@ -26,7 +25,6 @@ struct NativeAddress {
 };
 
 /// Returns the address in a sockaddr, or std::nullopt if its family is neither IPv4 nor IPv6.
-/// `::ffff:192.0.2.1` becomes 192.0.2.1.
 std::optional<SocketAddress> socket_address_of(const sockaddr* native);
 
 }  // namespace quillomar::base

@@ -91,10 +91,10 @@ struct OutgoingBatch::Headers : MessageHeaders {
         return (mixed * 0x9E3779B97F4A7C15) >> 32;
     }
     /// Arranges the datagrams of each message in a contiguous sequence.
-    void lay_out(bool for_v6_socket) {
+    void lay_out() {
         std::size_t first = 0;
         for (std::size_t i = 0; i < messages_used; ++i) {
-            addresses[i] = NativeAddress(joined[i].target, for_v6_socket);
+            addresses[i] = NativeAddress(joined[i].target);
             msghdr& header = messages[i].msg_hdr;
             header = {};
             header.msg_name = addresses[i].get();
@@ -161,7 +161,7 @@ void OutgoingBatch::add(ByteView datagram, const SocketAddress& target) {
 std::expected<UdpSocket, IoError> UdpSocket::bind(const SocketAddress& local) {
     TRY(FileDescriptor fd, open(local, SOCK_DGRAM));
     TRY_DO(bind_to(fd.get(), local));
-    UdpSocket socket(std::move(fd), local.ip.is_v6());
+    UdpSocket socket(std::move(fd));
     // Allows routers to fragment datagrams that are too large for a VPN or a mobile network. Otherwise they
     // report the MTU instead, but many firewalls drop these reports, and large datagrams never arrive.
     TRY_DO(socket.set_option(IPPROTO_IP, IP_MTU_DISCOVER, IP_PMTUDISC_DONT));
@@ -169,7 +169,7 @@ std::expected<UdpSocket, IoError> UdpSocket::bind(const SocketAddress& local) {
 }
 
 Outcome<IoError> UdpSocket::connect(const SocketAddress& peer) const {
-    NativeAddress native(peer, is_v6_);
+    NativeAddress native(peer);
     if (::connect(fd(), native.get(), native.length) != 0) return fail(IoError::last());
     return {};
 }
@@ -181,7 +181,7 @@ Outcome<IoError> UdpSocket::send(ByteView datagram) const {
 }
 
 Outcome<IoError> UdpSocket::send_to(ByteView datagram, const SocketAddress& target) const {
-    NativeAddress native(target, is_v6_);
+    NativeAddress native(target);
     auto call = [&] {
         return ::sendto(fd(), datagram.data(), datagram.size(), 0, native.get(), native.length);
     };
@@ -195,7 +195,7 @@ std::expected<std::size_t, IoError> UdpSocket::send_some_to(std::span<const Byte
     OutgoingBatch batch(count);
     for (const ByteView datagram : datagrams.first(count)) batch.add(datagram, target);
     OutgoingBatch::Headers& headers = *batch.headers_;
-    headers.lay_out(is_v6_);
+    headers.lay_out();
     auto call = [&] {
         return ::sendmmsg(fd(), headers.messages.data(), static_cast<unsigned>(headers.messages_used), 0);
     };
@@ -229,7 +229,7 @@ Outcome<IoError> UdpSocket::send_all_to(std::span<const ByteView> datagrams,
 void UdpSocket::send(OutgoingBatch& batch,
                      const std::function<void(const SocketAddress&, const IoError&)>& failed) const {
     OutgoingBatch::Headers& headers = *batch.headers_;
-    headers.lay_out(is_v6_);
+    headers.lay_out();
     for (std::size_t next = 0; next < headers.messages_used;) {
         const auto left = static_cast<unsigned>(headers.messages_used - next);
         auto call = [&] { return ::sendmmsg(fd(), &headers.messages[next], left, 0); };

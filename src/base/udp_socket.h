@@ -49,9 +49,7 @@ class UdpSocket : public Socket {
     Outcome<IoError> try_receive(DatagramBatch& batch) const;
 
  private:
-    UdpSocket(FileDescriptor fd, bool is_v6) : Socket(std::move(fd)), is_v6_(is_v6) {}
-
-    bool is_v6_;
+    using Socket::Socket;
 };
 
 /// Returns the local address from which this computer sends to the peer, or std::nullopt if it can't.
