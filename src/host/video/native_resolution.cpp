@@ -53,7 +53,7 @@ void NativeResolution::on_set_display_resolution(ByteView payload, Instant now) 
 
 StreamStep NativeResolution::housekeeping(Instant now) {
     if (const auto due = requests_.poll(now)) apply(*due, "coalesced", now);
-    if (options_.display() != reported_display_) {
+    if (options_.area_reports() != area_reports_) {
         // Controllers ignore modes with an older number than that of the last answer.
         const Request last = done_.value_or(Request());
         log_failure(
@@ -91,7 +91,7 @@ void NativeResolution::apply(const Request& request, std::string_view source, In
 Outcome<std::string> NativeResolution::send_supported_resolutions(std::uint8_t display_index,
                                                                   std::uint16_t request,
                                                                   std::string_view label) {
-    reported_display_ = options_.display();
+    area_reports_ = options_.area_reports();
     TRY(const auto resolutions,
         modes_->supported_resolutions(*video_.source.backend, display_index, request));
     return host::send_supported_resolutions(link_, resolutions, label);

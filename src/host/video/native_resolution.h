@@ -23,7 +23,7 @@ class NativeResolution : public SessionPart {
 
     /// Sends the available modes.
     void restart(Instant now) override;
-    /// Carries out a delayed request, and sends the modes again if a local user has changed the mode.
+    /// Carries out a delayed request, and sends the modes again each time the display's area was sent.
     StreamStep housekeeping(Instant now) override;
     Instant next_due() const override { return requests_.next_due(); }
 
@@ -42,7 +42,7 @@ class NativeResolution : public SessionPart {
     SessionDisplayModes displays_{modes_};
     base::RequestCoalescer<Request> requests_{2s};
     std::optional<Request> done_;  ///< last request; if it is repeated, only its answer is sent again
-    std::optional<PrimaryDisplayGeometry> reported_display_;  ///< the display when its modes were last sent
+    unsigned area_reports_ = 0;  ///< how often the display's area had been sent when its modes were last sent
 };
 
 }  // namespace quillomar::host

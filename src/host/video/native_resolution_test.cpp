@@ -148,6 +148,11 @@ TEST_F(NativeResolutionTest, VideoAndReportFollowEveryDisplayModeChange) {
     const SupportedResolutionsBody report = reported_resolutions();
     EXPECT_EQ(report.current_width, 480);
     EXPECT_EQ(report.pixels->display_request_seq, 5) << "controllers ignore older numbers";
+
+    now += 1s;
+    EXPECT_TRUE(options.housekeeping(now));
+    EXPECT_TRUE(resolution->housekeeping(now));
+    EXPECT_EQ(reported_resolutions().current_width, 480) << "the first report may have got lost";
 }
 
 }  // namespace

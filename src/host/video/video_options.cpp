@@ -27,8 +27,6 @@ float quality_ratio(const VideoOptionsBody& options) {
     return static_cast<float>(options.ratio_milli) / 1000;
 }
 
-constexpr Duration kDisplayCheckInterval = 1s;
-
 /// Returns the requested codec, or the current one if this host can't encode with the requested one.
 VideoCodec usable_codec(VideoCodec wanted, VideoCodec live) {
     const auto available = check_encoder_available(wanted);
@@ -238,13 +236,19 @@ Size VideoOptions::show_whole_display(Instant now) {
 void VideoOptions::adapt_to_display(Instant now) {
     next_display_check_ = now + kDisplayCheckInterval;
     const auto display = primary_display_geometry(*video_.source.backend);
-    if (!display || display == display_) return;
-    display_ = display;
-    RebuildTarget target = target_;
-    target.display = display->id;
-    target.size = wanted_size();
-    if (!target.same_picture(target_)) change_picture(target, RebuildReason::OsResolutionChange, now);
-    const auto sent = send_display_capability_ack(link_, {}, target.size, AckResult::AcceptedExact,
+    if (!display) return;
+    if (display != display_) {
+        display_ = display;
+        areas_to_send_ = kAreaCopies;
+        RebuildTarget target = target_;
+        target.display = display->id;
+        target.size = wanted_size();
+        if (!target.same_picture(target_)) change_picture(target, RebuildReason::OsResolutionChange, now);
+    }
+    if (areas_to_send_ == 0) return;
+    --areas_to_send_;
+    ++area_reports_;
+    const auto sent = send_display_capability_ack(link_, {}, target_.size, AckResult::AcceptedExact,
                                                   display->area, "native-resolution display rect refresh");
     if (sent) return;
     fmt::print(stderr, "    [native-resolution] display rect refresh ack failed: {}\n", sent.error());

@@ -31,8 +31,8 @@ class VideoOptions : public SessionPart {
     /// Call this when the controller has changed the display mode. Shows all pixels of the display, and
     /// returns the size that the video will have.
     codec::Size show_whole_display(Instant now);
-    /// Returns the display when the video was last adapted to it.
-    const std::optional<PrimaryDisplayGeometry>& display() const { return display_; }
+    /// Returns how often the display's area has been sent to the controller.
+    unsigned area_reports() const { return area_reports_; }
 
     /// Carries out delayed changes, and starts to use a pipeline that is ready.
     StreamStep housekeeping(Instant now) override;
@@ -45,10 +45,17 @@ class VideoOptions : public SessionPart {
     void restart(Instant now) override {
         first_hint_until_ = now + kFirstHintWait;
         last_hint_.clear();
+        areas_to_send_ = kAreaCopies;
+        // An earlier message with the area would look like the answer to the first hint.
+        next_display_check_ = now + kDisplayCheckInterval;
     }
 
  private:
     static constexpr Duration kFirstHintWait = 500ms;
+    static constexpr Duration kDisplayCheckInterval = 1s;
+    /// Controllers don't acknowledge the display's area. It is sent with each of the next checks, until a
+    /// controller that has received nothing since the first one would connect again.
+    static constexpr int kAreaCopies = 11;
 
     struct Change {
         RebuildTarget target;
@@ -78,6 +85,8 @@ class VideoOptions : public SessionPart {
     codec::Size available_size_;  ///< the size that the controller can show
     std::optional<PrimaryDisplayGeometry> display_;  ///< the display when the video was last adapted to it
     Instant next_display_check_;
+    int areas_to_send_ = kAreaCopies;
+    unsigned area_reports_ = 0;
     std::uint16_t max_long_edge_ = 0;  ///< set by the controller; 0 if there is no limit
     base::RequestCoalescer<Change> changes_{250ms};
     std::uint32_t size_changes_ = 0;

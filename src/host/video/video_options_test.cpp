@@ -64,6 +64,7 @@ class VideoOptionsTest : public ::testing::Test {
         while (base::monotonic_now() < deadline) {
             EXPECT_TRUE(options.housekeeping(now));
             for (const Frame& frame : session.sent()) {
+                if (frame.payload_type != PayloadType::DisplaySizeChanged) continue;
                 announced = DisplaySizeChangedBody::decode(frame.payload).value();
                 return true;
             }
@@ -174,8 +175,31 @@ TEST_F(VideoOptionsTest, VideoSizeFollowsTheControllersWindowIfAllowed) {
     EXPECT_EQ(announced.reason, DisplaySizeReason::CoalescedResize);
 }
 
+/// Datagrams may get lost, and controllers connect again after 10 s without any.
+TEST_F(VideoOptionsTest, RepeatsTheDisplaysAreaForTenSeconds) {
+    const auto areas = [&] {
+        int sent = 0;
+        for (int seconds = 0; seconds < 20; ++seconds) {
+            EXPECT_TRUE(options.housekeeping(now));
+            now += 1s;
+            for (const Frame& frame : session.sent()) {
+                if (frame.payload_type != PayloadType::DisplayCapabilityAck) continue;
+                ++sent;
+                EXPECT_EQ(AckBody::decode(frame.payload)->rect->x, desktop->primary == "right" ? 320U : 0U);
+            }
+        }
+        return sent;
+    };
+    EXPECT_EQ(areas(), 11);
+    desktop->primary = "right";
+    EXPECT_EQ(areas(), 11);
+    options.restart(now);
+    EXPECT_EQ(areas(), 11) << "for a controller that has connected again";
+}
+
 TEST_F(VideoOptionsTest, SwitchesToANewPrimaryDisplayOfTheSameSize) {
     EXPECT_TRUE(options.housekeeping(now));
+    session.sent();
     desktop->primary = "right";
     now += 1s;
     EXPECT_TRUE(options.housekeeping(now));
