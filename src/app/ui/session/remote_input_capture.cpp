@@ -88,12 +88,16 @@ void RemoteInputCapture::handle_wheel(const QWheelEvent& event) {
     session_->input.scroll(-QPointF(turned) / kAnglePerClick * kPixelsPerClick, place_of(event));
 }
 
-/// Uses the position in the window. Qt rounds the position in the widget, so it isn't exact if the desktop is
+/// Uses the position in the window. Qt rounds the other positions, so they aren't exact if the desktop is
 /// scaled.
 PointerInView RemoteInputCapture::place_of(const QSinglePointEvent& event) const {
+    constexpr QPointF kUnknown(-1, -1);  // in Qt's first event after a click on another widget
     const double ratio = view_->devicePixelRatioF();
-    const QPointF view = view_->mapTo(view_->window(), QPointF());
-    return {(event.scenePosition() * ratio).toPoint() - (view * ratio).toPoint(), view_->placed_frame()};
+    const QWidget* const window = view_->window();
+    const QPointF pointer = event.scenePosition() == kUnknown ? window->mapFromGlobal(event.globalPosition())
+                                                              : event.scenePosition();
+    const QPointF view = view_->mapTo(window, QPointF());
+    return {(pointer * ratio).toPoint() - (view * ratio).toPoint(), view_->placed_frame()};
 }
 
 }  // namespace quillomar::app

@@ -82,6 +82,16 @@ TEST_F(RemoteInputCaptureTest, SendsTheButtonsThatAreStillPressed) {
                                     "mouse 1 2", "mouse 2 0", "mouse 1 2", "mouse 2 0"));
 }
 
+/// After a click on another widget, the next event has no valid position in the window.
+TEST_F(RemoteInputCaptureTest, ThePointerDoesntJumpToTheCornerAfterAClickOnTheToolbar) {
+    const QPointF middle = view->rect().center();
+    QMouseEvent event(QEvent::MouseMove, middle, QPointF(-1, -1), view->mapToGlobal(middle), Qt::NoButton,
+                      Qt::NoButton, Qt::NoModifier);
+    QCoreApplication::sendEvent(view, &event);
+    const bridge::InputEvent moved = sent_input().back();
+    EXPECT_EQ(std::pair(moved.x / 65536, moved.y / 65536), std::pair(99, 49));
+}
+
 TEST_F(RemoteInputCaptureTest, OneWheelClickScrolls50Pixels) {
     const auto turn = [&](QPoint angle, Qt::KeyboardModifiers modifiers) {
         const QPointF middle = view->rect().center();
