@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <csignal>
 #include <cstdio>
 #include <string_view>
 #include <utility>
@@ -63,6 +64,7 @@ void replace(FILE*& stream, int buffering) {
 }  // namespace
 
 void detach_from_log_readers() {
+    std::signal(SIGPIPE, SIG_IGN);  // otherwise, the process would end if its log's reader has exited
     replace<STDOUT_FILENO>(stdout, _IOLBF);
     replace<STDERR_FILENO>(stderr, _IONBF);
 }

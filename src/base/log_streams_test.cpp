@@ -23,14 +23,16 @@ void print_much_to(int descriptor) {
     ::dup2(standard_error.get(), STDERR_FILENO);
 }
 
-TEST(LogStreams, StuckReaderDoesntBlockTheProgram) {
+TEST(LogStreams, StuckOrMissingReaderDoesntBlockOrEndTheProgram) {
     FILE* const streams[] = {stdout, stderr};
     detach_from_log_readers();
 
     int ends[2];
     ASSERT_EQ(::pipe(ends), 0);
-    const FileDescriptor stuck_reader(ends[0]);
+    FileDescriptor stuck_reader(ends[0]);
     const FileDescriptor writer(ends[1]);
+    print_much_to(writer.get());
+    stuck_reader.reset();
     print_much_to(writer.get());
 
     const FileDescriptor full_disk(::open("/dev/full", O_WRONLY));
