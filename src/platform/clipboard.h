@@ -15,7 +15,8 @@ namespace quillomar::platform {
 class Clipboard {
  public:
     virtual ~Clipboard() = default;
-    /// Returns a number that increases each time a program copies something, and with each set_text().
+    /// Returns a number that increases each time a program copies something, and with each set_text(). It
+    /// doesn't increase if the desktop only keeps the text of a program that has ended.
     virtual std::int64_t change_count() = 0;
     /// Returns std::nullopt if the clipboard is empty or contains no text. Truncates texts to 16 MB. No
     /// caller accepts texts of this length, so none mistakes them for complete ones.

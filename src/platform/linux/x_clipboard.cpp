@@ -47,17 +47,11 @@ class ClipboardState {
             XEvent event;
             XNextEvent(connection_.get(), &event);
             if (event.type == copy_events_ + XFixesSelectionNotify) {
-                if (!owner_.owns_clipboard()) request_new_text();
+                handle_new_owner(reinterpret_cast<const XFixesSelectionNotifyEvent&>(event).owner);
             } else if (!request_ || !request_->handle_event(event)) {
                 owner_.handle_event(event);
             }
-            if (request_ && request_->finished()) {
-                text_ = std::move(request_->text());
-                is_secret_ = request_->is_secret();
-                if (text_ && !base::is_utf8(*text_)) text_.reset();
-                changes_ += text_is_new_;
-                request_.reset();
-            }
+            if (request_ && request_->finished()) finish_request();
         }
     }
 
@@ -70,9 +64,28 @@ class ClipboardState {
     }
 
  private:
-    void request_new_text() {
-        text_is_new_ = true;
+    void handle_new_owner(Window owner) {
+        if (owner_.owns_clipboard()) return;
+        request_.reset();
+        if (owner == None) {
+            withdrawn_text_ = std::exchange(text_, std::nullopt);
+            is_secret_ = false;
+            return;
+        }
+        is_at_startup_ = false;
+        is_from_manager_ = owner == XGetSelectionOwner(connection_.get(), atoms_.clipboard_manager);
         request_.emplace(connection_, atoms_);
+    }
+
+    void finish_request() {
+        std::optional<std::string>& text = request_->text();
+        if (text && !base::is_utf8(*text)) text.reset();
+        const bool is_known = text && (text == withdrawn_text_ || (is_from_manager_ && text == text_));
+        if (!is_known && !is_at_startup_) ++changes_;
+        text_ = std::move(text);
+        is_secret_ = request_->is_secret();
+        withdrawn_text_.reset();
+        request_.reset();
     }
 
     XConnection connection_;
@@ -80,11 +93,13 @@ class ClipboardState {
     int copy_events_ = 0;
     XClipboardOwner owner_;
     std::optional<XTextRequest> request_;
-    /// true if the requested text was copied while this object exists; false for the text at startup
-    bool text_is_new_ = false;
+    bool is_at_startup_ = true;     ///< the requested text was copied before this object was created
+    bool is_from_manager_ = false;  ///< the requested text is from the desktop's clipboard manager
     std::int64_t changes_ = 0;
     std::optional<std::string> text_;
     bool is_secret_ = false;
+    /// KDE on Wayland empties the clipboard while no X program has the focus, and then returns the text.
+    std::optional<std::string> withdrawn_text_;
 };
 
 /// Processes events until `stop`, and afterwards as long as other programs may request the text that was

@@ -5,11 +5,13 @@
 #include "base/clock.h"
 #include "base/testing/eventually.h"
 #include "platform/clipboard.h"
+#include "platform/linux/x_connection.h"
 #include "platform/testing/virtual_display.h"
 
 namespace quillomar::platform {
 namespace {
 
+using testing::eventually;
 using testing::VirtualDisplay;
 
 std::unique_ptr<Clipboard> open() {
@@ -74,6 +76,40 @@ TEST(Clipboard, TextRemainsAvailableAfterClosing) {
     while (!later->text() && base::monotonic_now() < deadline) std::this_thread::sleep_for(1ms);
     EXPECT_EQ(later->text(), text);
     EXPECT_EQ(later->change_count(), 0) << "existing content isn't a change";
+}
+
+TEST(Clipboard, CountsOnlyWhatTheUserCopies) {
+    VirtualDisplay server;
+    const auto here = open();
+    const auto there = open();
+    const auto connection = XConnection::open().value();
+    const Atom clipboard = XInternAtom(connection.get(), "CLIPBOARD", False);
+    const Atom manager = XInternAtom(connection.get(), "CLIPBOARD_MANAGER", False);
+    const auto set_owner = [&](Atom selection, Window owner) {
+        XSetSelectionOwner(connection.get(), selection, owner, CurrentTime);
+        XSync(connection.get(), False);
+    };
+    for (const std::int64_t changes : {1, 2}) {
+        there->set_text("text");
+        EXPECT_EQ(text_after(*here, changes), "text") << "the same text can be copied again";
+    }
+
+    // KDE on Wayland empties the clipboard while the user is in another program.
+    set_owner(clipboard, None);
+    EXPECT_TRUE(eventually("an empty clipboard", [&] { return !here->text(); }));
+    here->set_text("received in the meantime");
+    EXPECT_EQ(here->change_count(), 3);
+    there->set_text("text");
+    EXPECT_TRUE(eventually("the returned text", [&] { return here->text() == "text"; }));
+    EXPECT_EQ(here->change_count(), 3);
+
+    // Other desktops have a clipboard manager, which takes over the text of programs that end.
+    set_owner(manager, XGetSelectionOwner(connection.get(), clipboard));
+    there->set_secret("text");
+    EXPECT_TRUE(eventually("the manager's copy", [&] { return here->has_secret(); }));
+    EXPECT_EQ(here->change_count(), 3);
+    there->set_text("from the manager's history");
+    EXPECT_EQ(text_after(*here, 4), "from the manager's history");
 }
 
 TEST(Clipboard, MarksSecrets) {

@@ -74,6 +74,7 @@ std::size_t start_of_character(std::string_view text, std::size_t byte) {
 XSelectionAtoms::XSelectionAtoms(const XConnection& connection) {
     const auto atom = [&](const char* name) { return XInternAtom(connection.get(), name, False); };
     clipboard = atom("CLIPBOARD");
+    clipboard_manager = atom("CLIPBOARD_MANAGER");
     targets = atom("TARGETS");
     utf8 = atom("UTF8_STRING");
     incremental = atom("INCR");

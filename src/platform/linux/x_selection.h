@@ -13,7 +13,7 @@ namespace quillomar::platform {
 
 struct XSelectionAtoms {
     explicit XSelectionAtoms(const XConnection& connection);
-    Atom clipboard, targets, utf8, incremental, property;
+    Atom clipboard, clipboard_manager, targets, utf8, incremental, property;
     Atom secret;        ///< kSecretFormat
     Atom history_hint;  ///< asks clipboard managers not to keep the text in their history
 };
