@@ -36,7 +36,6 @@ ClipboardExchange::ClipboardExchange(SessionLink& link,
 void ClipboardExchange::restart(Instant) {
     // The latest text may have been lost with the old connection. The next poll() then sends it again.
     if (pending_text_ || outgoing_ || undelivered_) {
-        to_controller_.reset();
         seen_change_ = -1;
     }
     undelivered_ = false;
@@ -75,20 +74,21 @@ Outcome<std::string> ClipboardExchange::poll(Instant now) {
 
 Instant ClipboardExchange::next_due() const {
     return std::min(clipboard_ ? next_poll_ : Instant::max(),
-                    outgoing_ ? outgoing_->sender.next_due() : Instant::max());
+                    outgoing_ ? outgoing_->next_due() : Instant::max());
 }
 
-/// Sends a text that was copied on the host, unless it has just come from the controller.
+/// Sends a text that was copied on the host, unless it has come from the controller. If the user copies the
+/// same text again, it is sent again, because the controller's clipboard may contain an image by now.
 Outcome<std::string> ClipboardExchange::send_if_new(std::string text, Instant now) {
     const crypto::Hash digest = clipboard_text_digest(text);
-    if (from_controller_ == digest) return {};
+    if (from_controller_ == digest || too_large_ == digest) return {};
     from_controller_.reset();
-    if (to_controller_ == digest) return {};
+    too_large_.reset();
     if (text.size() > protocol::kMaxClipboardTextLen) {
         fmt::print(stderr, "    [clipboard] local text not sent: {} bytes is over the {} byte limit\n",
                    text.size(), protocol::kMaxClipboardTextLen);
         if (!controller_takes_chunks()) return {};
-        to_controller_ = digest;  // one message is enough if the text is copied again
+        too_large_ = digest;  // one message is enough if the text is copied again
         return send_clipboard_too_large(link_, text.size());
     }
     if (!abilities_) {
@@ -100,24 +100,21 @@ Outcome<std::string> ClipboardExchange::send_if_new(std::string text, Instant no
         pending_text_ = std::move(text);
         return {};
     }
-    return controller_takes_chunks() ? send_in_chunks(std::move(text), digest, now)
-                                     : send_whole(std::move(text), digest);
+    return controller_takes_chunks() ? send_in_chunks(std::move(text), now) : send_whole(std::move(text));
 }
 
-Outcome<std::string> ClipboardExchange::send_in_chunks(std::string text, const crypto::Hash& digest,
-                                                       Instant now) {
+Outcome<std::string> ClipboardExchange::send_in_chunks(std::string text, Instant now) {
     if (text.empty()) return {};
     const std::size_t length = text.size();
     auto sender = protocol::ClipboardChunkSender::create(next_transfer_id_, std::move(text), now).value();
     fmt::print(stderr, "    [clipboard] sending {} bytes as {} chunks (transfer {})\n", length,
                sender.chunk_count(), next_transfer_id_);
     if (++next_transfer_id_ == 0) next_transfer_id_ = 1;
-    outgoing_ = {std::move(sender), digest};
-    to_controller_ = digest;
+    outgoing_ = std::move(sender);
     return continue_transfer(now);
 }
 
-Outcome<std::string> ClipboardExchange::send_whole(std::string text, const crypto::Hash& digest) {
+Outcome<std::string> ClipboardExchange::send_whole(std::string text) {
     if (text.size() > ClipboardPayload::kMaxLenInOneFrame) {
         fmt::print(stderr,
                    "    [clipboard] local text not sent: {} bytes needs chunked transfer and this controller "
@@ -128,23 +125,17 @@ Outcome<std::string> ClipboardExchange::send_whole(std::string text, const crypt
     const auto whole = ClipboardPayload::new_text(std::move(text));
     auto body = whole ? whole->encode() : fail(whole.error());
     if (!body) return fail("encode clipboard text: " + base::debug(body.error()));
-    TRY_DO(send_clipboard_frame(link_, *std::move(body)));
-    to_controller_ = digest;
-    return {};
+    return send_clipboard_frame(link_, *std::move(body));
 }
 
 Outcome<std::string> ClipboardExchange::continue_transfer(Instant now) {
     if (!outgoing_) return {};
-    protocol::ClipboardChunkSender& sender = outgoing_->sender;
-    for (Bytes& chunk : sender.poll(now)) TRY_DO(send_clipboard_frame(link_, std::move(chunk)));
-    const auto outcome = sender.outcome();
+    for (Bytes& chunk : outgoing_->poll(now)) TRY_DO(send_clipboard_frame(link_, std::move(chunk)));
+    const auto outcome = outgoing_->outcome();
     if (!outcome) return {};
-    fmt::print(stderr, "    [clipboard] chunked transfer {} ended: {}\n", sender.transfer_id(),
+    fmt::print(stderr, "    [clipboard] chunked transfer {} ended: {}\n", outgoing_->transfer_id(),
                base::debug(*outcome));
-    // A text that wasn't delivered is sent again if the user copies it again.
-    const bool delivered = outcome == protocol::ChunkSendOutcome::Delivered;
-    if (!delivered && to_controller_ == outgoing_->digest) to_controller_.reset();
-    undelivered_ = !delivered;
+    undelivered_ = outcome != protocol::ChunkSendOutcome::Delivered;
     outgoing_.reset();
     return {};
 }
@@ -170,7 +161,7 @@ Outcome<std::string> ClipboardExchange::handle(const ClipboardPayload& whole, In
 }
 
 Outcome<std::string> ClipboardExchange::handle(const ClipboardChunkAck& ack, Instant now) {
-    if (outgoing_) outgoing_->sender.on_ack(ack, now);
+    if (outgoing_) outgoing_->on_ack(ack, now);
     return continue_transfer(now);
 }
 
@@ -200,7 +191,7 @@ Outcome<std::string> ClipboardExchange::put_on_clipboard(std::string text) {
     if (!clipboard_->set_text(std::move(text))) return fail(std::string("NSPasteboard setString failed"));
     // The next poll() recognizes the text by this, unless the user has copied something else by then.
     from_controller_ = digest;
-    to_controller_.reset();  // the controller's clipboard no longer contains the last text from here
+    too_large_.reset();
     return {};
 }
 

@@ -36,8 +36,8 @@ class ClipboardExchange : public SessionPart {
     Outcome<std::string> poll(Instant now);
     bool controller_takes_chunks() const;
     Outcome<std::string> send_if_new(std::string text, Instant now);
-    Outcome<std::string> send_in_chunks(std::string text, const crypto::Hash& digest, Instant now);
-    Outcome<std::string> send_whole(std::string text, const crypto::Hash& digest);
+    Outcome<std::string> send_in_chunks(std::string text, Instant now);
+    Outcome<std::string> send_whole(std::string text);
     Outcome<std::string> continue_transfer(Instant now);
 
     Outcome<std::string> handle(const protocol::ClipboardPayload& whole, Instant now);
@@ -52,15 +52,10 @@ class ClipboardExchange : public SessionPart {
     std::int64_t seen_change_ = 0;  ///< change count of the clipboard
     Instant next_poll_;
     std::optional<std::string> pending_text_;  ///< waits until the controller has reported its capabilities
-    // Digests of the last texts, to recognize a text that comes back.
-    std::optional<crypto::Hash> from_controller_;
-    std::optional<crypto::Hash> to_controller_;
+    std::optional<crypto::Hash> from_controller_;  ///< digest of its last text, which isn't sent back
+    std::optional<crypto::Hash> too_large_;        ///< digest of the last text if it was too large to send
 
-    struct Outgoing {
-        protocol::ClipboardChunkSender sender;
-        crypto::Hash digest;
-    };
-    std::optional<Outgoing> outgoing_;
+    std::optional<protocol::ClipboardChunkSender> outgoing_;
     bool undelivered_ = false;  ///< the controller hasn't received the latest text
     std::uint32_t next_transfer_id_ = 1;
     protocol::ClipboardChunkReceiver incoming_;

@@ -74,7 +74,7 @@ class ClipboardExchangeTest : public ::testing::Test {
     }
 };
 
-TEST_F(ClipboardExchangeTest, SendsLongTextsOnce) {
+TEST_F(ClipboardExchangeTest, SendsLongTextsOncePerCopy) {
     abilities = kTakesChunks;
     poll();
     EXPECT_TRUE(session.sent().empty()) << "text copied before the session must not be sent";
@@ -85,9 +85,9 @@ TEST_F(ClipboardExchangeTest, SendsLongTextsOnce) {
     clipboard->copy(text);
     poll();
     EXPECT_TRUE(text_at_controller() == text);
+    EXPECT_EQ(text_at_controller(), "");
     clipboard->copy(text);
-    poll();
-    EXPECT_TRUE(session.sent().empty());
+    EXPECT_TRUE(text_at_controller() == text) << "the controller's clipboard may contain an image by now";
 }
 
 TEST_F(ClipboardExchangeTest, HoldsTextUntilTheControllersCapabilitiesAreKnown) {
