@@ -12,10 +12,7 @@ namespace {
 
 platform::Clipboard* test_clipboard = nullptr;
 
-struct Copied {
-    QString text;
-    std::int64_t change = 0;
-} last_copied;
+QString last_copied;
 
 /// Hashes of each line of all secrets, without whitespace.
 std::set<std::size_t>& secret_lines() {
@@ -34,32 +31,35 @@ std::vector<std::size_t> line_hashes(const QString& text) {
 
 /// Opens the clipboard once for the whole app, because each instance needs a thread and a connection to the
 /// desktop.
-platform::Clipboard* open_once() {
-    static const auto& clipboard = base::make_leaked<std::unique_ptr<platform::Clipboard>>([] {
+std::unique_ptr<platform::Clipboard>& open_once() {
+    static auto& clipboard = base::make_leaked<std::unique_ptr<platform::Clipboard>>([] {
         auto opened = platform::open_clipboard();
         if (opened) return *std::move(opened);
         log_warn("clipboard", "the clipboard can't be opened; copying and pasting don't work");
         return std::unique_ptr<platform::Clipboard>();
     }());
-    return clipboard.get();
+    return clipboard;
 }
 
 }  // namespace
 
-platform::Clipboard* system_clipboard() { return test_clipboard ? test_clipboard : open_once(); }
+platform::Clipboard* system_clipboard() { return test_clipboard ? test_clipboard : open_once().get(); }
+void close_system_clipboard() { open_once().reset(); }
 void set_system_clipboard(platform::Clipboard* clipboard) { test_clipboard = clipboard; }
 
-void copy_text(const QString& text) {
+bool copy_text(const QString& text) {
     platform::Clipboard* const clipboard = system_clipboard();
     const auto copy = is_secret(text) ? &platform::Clipboard::set_secret : &platform::Clipboard::set_text;
-    if (!clipboard || !(clipboard->*copy)(text.toStdString()))
-        return log_warn("clipboard", "copying a text failed");
-    last_copied = {text, clipboard->change_count()};
+    if (!clipboard || !(clipboard->*copy)(text.toStdString())) {
+        log_warn("clipboard", "copying a text failed");
+        return false;
+    }
+    last_copied = text;
+    return true;
 }
 
 QString last_copied_text() {
-    if (last_copied.text.isEmpty()) return {};
-    return system_clipboard()->change_count() == last_copied.change ? last_copied.text : QString();
+    return !last_copied.isEmpty() && copied_text() == last_copied ? last_copied : QString();
 }
 
 void keep_secret_local(const QString& secret) {

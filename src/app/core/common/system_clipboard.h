@@ -10,10 +10,14 @@ namespace quillomar::app {
 
 /// Returns nullptr if there is no desktop.
 platform::Clipboard* system_clipboard();
+/// Closes the clipboard when the app ends. A text that was copied here remains available until the process
+/// ends.
+void close_system_clipboard();
 /// Replaces the clipboard in tests. Pass nullptr to restore the real one.
 void set_system_clipboard(platform::Clipboard* clipboard);
 
-void copy_text(const QString& text);
+/// Returns false if the clipboard refuses the text.
+bool copy_text(const QString& text);
 /// Returns the text of the last copy_text(), or an empty string if something else has been copied since.
 QString last_copied_text();
 /// Prevents this secret, and any of its lines, from being sent to remote computers if the user copies it.

@@ -70,6 +70,8 @@ void hand_over_copied_text() {
     auto* const content = new QMimeData;
     content->setText(copied);
     if (clipboard_has_secret()) content->setData(platform::kSecretFormat, "secret");
+    // Otherwise, this process would request the text from Qt, too, and Qt can't answer two programs then.
+    close_system_clipboard();
     QGuiApplication::clipboard()->setMimeData(content);
 }
 
