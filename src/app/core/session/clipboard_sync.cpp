@@ -37,7 +37,7 @@ ClipboardSync::ClipboardSync(Library& library, Navigator& navigator, const LiveS
         check_local_clipboard();
         // KDE on Wayland ignores texts that are copied while another program has the focus. The next check is
         // delayed, because KDE also needs a moment to pass on what the user has copied elsewhere.
-        copy_again_ = is_from_remote_;
+        copy_again_ = true;
         if (timer_.isActive()) timer_.start();
     });
     connect(&session, &LiveSession::renewed, this, &ClipboardSync::reset);
@@ -55,16 +55,16 @@ void ClipboardSync::reset() {
 QFuture<void> ClipboardSync::check_local_clipboard() {
     if (checking_ || session_.is_away() || !system_clipboard()) co_return;
     const std::int64_t change = system_clipboard()->change_count();
-    if (change == handled_change_count_) {
-        const bool copy_again = std::exchange(copy_again_, false);
-        if (copy_again && system_clipboard()->text() == last_synced_text_)
-            system_clipboard()->set_text(last_synced_text_);
+    const bool copy_again = std::exchange(copy_again_, false);
+    if (change == remote_change_count_) {
+        if (copy_again && is_from_remote_) copy_remote_text(last_synced_text_);
         co_return;
     }
+    if (change == handled_change_count_) co_return;
     const std::string text = system_clipboard()->text().value_or("");
     if (text.empty()) co_return;
     handled_change_count_ = change;
-    if (text == last_notice_text_ || text == last_synced_text_) co_return;
+    if (text == last_notice_text_ || (is_from_remote_ && text == last_synced_text_)) co_return;
     if (text.size() > kMaxBytes) {
         last_notice_text_ = text;
         navigator_.show_notice(kTooLarge);
@@ -106,10 +106,17 @@ void ClipboardSync::handle_answer(const std::optional<bridge::ConnectErrorInfo>&
 
 void ClipboardSync::apply_remote_clipboard_text(std::string text) {
     if (session_.is_ending() || !system_clipboard()) return;
-    if (text.size() > kMaxBytes || text == last_synced_text_) return;
-    if (!system_clipboard()->set_text(text)) return;
+    if (text.size() > kMaxBytes || (!is_from_remote_ && text == last_synced_text_)) return;
+    if (!copy_remote_text(text)) return;
     last_synced_text_ = std::move(text);
     is_from_remote_ = true;
+}
+
+bool ClipboardSync::copy_remote_text(const std::string& text) {
+    const std::int64_t before = system_clipboard()->change_count();
+    if (!copy_text(QString::fromStdString(text))) return false;
+    remote_change_count_ = before + 1;  // lower than the current one if the user copies something right now
+    return true;
 }
 
 void ClipboardSync::show_remote_text_too_large() {

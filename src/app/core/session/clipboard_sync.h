@@ -24,15 +24,18 @@ class ClipboardSync : public QObject {
  private:
     void reset();
     QFuture<void> check_local_clipboard();
+    /// Copies the text to the local clipboard. Returns false if the clipboard refuses it.
+    bool copy_remote_text(const std::string& text);
     void handle_answer(const std::optional<bridge::ConnectErrorInfo>& error, const std::string& text);
 
     Library& library_;
     Navigator& navigator_;
     const LiveSession& session_;
     QTimer timer_;
-    std::string last_synced_text_;            // text that both computers have
+    std::string last_synced_text_;            // text that was sent or received last
     bool is_from_remote_ = false;             // true if last_synced_text_ is from the remote computer
-    bool copy_again_ = false;                 // true if the next check must copy that text again
+    bool copy_again_ = false;                 // true if the next check must copy the remote text again
+    std::int64_t remote_change_count_ = -1;   // change count of the local clipboard with the remote text
     std::string last_notice_text_;            // text that can't be sent; the user has been notified
     std::int64_t handled_change_count_ = -1;  // change count of the local clipboard that has been handled
     bool host_capabilities_notice_shown_ = false;

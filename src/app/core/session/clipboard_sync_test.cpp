@@ -46,15 +46,16 @@ class ClipboardSyncTest : public ::testing::Test, protected ShownSession {
     std::size_t seen_ = 0;
 };
 
-TEST_F(ClipboardSyncTest, SendsLocalTextOnce) {
+TEST_F(ClipboardSyncTest, SendsLocalTextOncePerCopy) {
     library.answer_always<Send>({});
     copy("one");
     check();
-    copy("one");
+    copy("two");
     copy("two");
     clipboard.copy(std::nullopt);
     check();
-    EXPECT_THAT(sent(), ElementsAre("one", "two"));
+    EXPECT_THAT(sent(), ElementsAre("one", "two", "two"))
+        << "the remote clipboard may contain an image by the second copy";
 
     session.set_shown(false);
     copy("three");
@@ -83,6 +84,7 @@ TEST_F(ClipboardSyncTest, ReceivesRemoteTextWithoutSendingItBack) {
     copy("here");
     library.answer<call::session_receive_video_frame>({.clipboard_text = "from there"});
     EXPECT_TRUE(wait_until([&] { return clipboard.text() == "from there"; }));
+    EXPECT_EQ(last_copied_text(), "from there") << "it must remain available after the app has ended";
     check();
     EXPECT_THAT(sent(), ElementsAre("here"));
     copy("here");
@@ -95,6 +97,24 @@ TEST_F(ClipboardSyncTest, ReceivesRemoteTextWithoutSendingItBack) {
     EXPECT_EQ(clipboard.text(), "here");
 }
 
+TEST_F(ClipboardSyncTest, ReceivesTheSameTextAgainAfterAnImageWasCopiedHere) {
+    library.answer_always<Send>({});
+    for (int time = 0; time < 2; ++time) {
+        library.answer<call::session_receive_video_frame>({.clipboard_text = "from there"});
+        EXPECT_TRUE(wait_until([&] { return clipboard.text() == "from there"; }));
+        clipboard.copy(std::nullopt);
+    }
+    copy("from there");
+    EXPECT_THAT(sent(), IsEmpty()) << "clipboard managers can copy it again when a newer text exists there";
+
+    copy("here");
+    clipboard.copy(std::nullopt);
+    const auto polls = library.calls<call::session_receive_video_frame>().size();
+    library.answer<call::session_receive_video_frame>({.clipboard_text = "here"});
+    wait_until([&] { return library.calls<call::session_receive_video_frame>().size() > polls; });
+    EXPECT_EQ(clipboard.text(), std::nullopt) << "the text was sent from here";
+}
+
 TEST_F(ClipboardSyncTest, CopiesRemoteTextAgainWhenTheUserReturns) {
     library.answer_always<Send>({});
     library.answer<call::session_receive_video_frame>({.clipboard_text = "from there"});
@@ -105,11 +125,13 @@ TEST_F(ClipboardSyncTest, CopiesRemoteTextAgainWhenTheUserReturns) {
     EXPECT_TRUE(wait_until([&] { return clipboard.change_count() > ignored; }));
     EXPECT_EQ(clipboard.text(), "from there");
 
-    copy(std::string(262'145, 'x'));  // isn't sent
+    check();
+    clipboard.copy("here");  // KDE passes it on a moment after the user has returned
+    const std::int64_t newest = clipboard.change_count();
     QElapsedTimer time;
     time.start();
-    wait_until([&] { return time.hasExpired(700); });
-    EXPECT_NE(clipboard.text(), "from there") << "the user has copied something else since";
+    wait_until([&] { return time.hasExpired(1500); });
+    EXPECT_EQ(clipboard.change_count(), newest) << "the program's copy can contain more than the text";
 }
 
 TEST_F(ClipboardSyncTest, ResendsUnconfirmedTextInANewSession) {
