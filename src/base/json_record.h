@@ -25,9 +25,9 @@
 ///         JSON_RECORD(OneTimeStoreFile, version, codes)
 ///     };
 ///
-/// If a field isn't listed, the record doesn't compile where it is used. Optional fields may be missing or
-/// null. All others are required. If a field has another name in JSON, or other rules, the list says so (see
-/// json_field below):
+/// The compiler reports a field that isn't listed. Optional fields may be missing or null in JSON. All others
+/// are required. If a field has another name in JSON, or other rules, the list says so (see json_field
+/// below):
 ///
 ///     JSON_RECORD(DeviceRecord, also(id, "deviceId"), camel(owner_user_id), or_default(camel(can_connect)))
 ///
@@ -49,10 +49,6 @@
 ///         std::variant<AuthSessionResponse, TotpLoginChallenge> form;
 ///         JSON_FORMS(LoginResponse, form)
 ///     };
-///
-/// The compiler reports a field that is missing in the list. If that is intended, say so in the record:
-///
-///     static constexpr bool omits_fields = true;
 ///
 /// The functions that use the fields are templates, so they are only compiled where they are needed.
 #define JSON_RECORD(name, ...)                                               \
@@ -197,12 +193,9 @@ constexpr bool has_fields(std::index_sequence<numbers...>) {
     return requires { T{(void(numbers), AnyValue())...}; };
 }
 
-template <typename T>
-concept OmitsFields = requires { T::omits_fields; };
-
 template <typename T, typename... Fields>
 auto fields_of(Fields&&... fields) {
-    static_assert(OmitsFields<T> || !has_fields<T>(std::make_index_sequence<sizeof...(Fields) + 1>()),
+    static_assert(!has_fields<T>(std::make_index_sequence<sizeof...(Fields) + 1>()),
                   "JSON_RECORD must list all fields");
     return std::tuple(json_field::field(std::forward<Fields>(fields))...);
 }

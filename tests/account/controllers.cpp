@@ -55,13 +55,13 @@ Result register_controller(State& state, const Call& call) {
 Result request_controller(State& state, const Call& call) {
     TRY(const ControllerKey key, call.read<ControllerKey>());
     TRY_DO(check_proof(state, call, key.controller_pubkey, "invalid_controller_proof"));
-    state.controller_requests.push_back({.request_id = random_text(),
-                                         .account_id = call.user->id,
-                                         .controller_pubkey = key.controller_pubkey,
-                                         .device_label = key.device_label,
-                                         .status = "PENDING",
-                                         .created_at = utc_now(),
-                                         .expires_at = utc_now() + 10min});
+    state.controller_requests.push_back({{.request_id = random_text(),
+                                          .controller_pubkey = key.controller_pubkey,
+                                          .device_label = key.device_label,
+                                          .status = "PENDING",
+                                          .created_at = utc_now(),
+                                          .expires_at = utc_now() + 10min},
+                                         call.user->id});
     return success(state.controller_requests.back(), 201);
 }
 

@@ -91,13 +91,13 @@ Result request_device_grant(State& state, const Call& call) {
             return success(answer);
         }
     }
-    state.grants.push_back({.request_id = random_text(),
-                            .device_pubkey = key.device_pubkey,
-                            .device_label = key.device_label,
-                            .status = "PENDING",
-                            .created_at = utc_now(),
-                            .expires_at = utc_now() + kRequestLife,
-                            .tenant_root_id = account});
+    state.grants.push_back({{.request_id = random_text(),
+                             .device_pubkey = key.device_pubkey,
+                             .device_label = key.device_label,
+                             .status = "PENDING",
+                             .created_at = utc_now(),
+                             .expires_at = utc_now() + kRequestLife},
+                            account});
     return success(state.grants.back(), 201);
 }
 

@@ -16,9 +16,8 @@ using base::UtcTime;
 /// Returns a random string that can't be guessed.
 std::string random_text();
 
-/// A user: the owner of an account, or a sub-account. Only the fields in the JSON_RECORD are sent to clients.
-struct User {
-    static constexpr bool omits_fields = true;
+/// The part of a user that is sent to clients.
+struct UserProfile {
     std::string id;
     std::string email;
     std::string display_name;
@@ -32,10 +31,12 @@ struct User {
     std::uint32_t depth = 0;
     std::uint32_t max_sub_accounts = 10;
     bool mfa_enabled = false;
-    JSON_RECORD(User, id, email, camel(display_name), role, camel(tenant_role), status, camel(parent_user_id),
-                camel(tenant_root_id), camel(account_path), camel(account_number), depth,
-                camel(max_sub_accounts), camel(mfa_enabled))
-
+    JSON_RECORD(UserProfile, id, email, camel(display_name), role, camel(tenant_role), status,
+                camel(parent_user_id), camel(tenant_root_id), camel(account_path), camel(account_number),
+                depth, camel(max_sub_accounts), camel(mfa_enabled))
+};
+/// A user: the owner of an account, or a sub-account.
+struct User : UserProfile {
     std::string password;
     std::string totp_secret;  ///< empty until the second factor is set up
     std::string totp_offer;   ///< new secret, until the user confirms it with a code
@@ -109,10 +110,9 @@ struct Controller {
                 camel(last_seen_at), camel(created_at), camel(updated_at))
 };
 
-struct ControllerRequest {
-    static constexpr bool omits_fields = true;
+/// The part of a request that is sent to clients.
+struct ControllerRequestRecord {
     std::string request_id;
-    std::string account_id;
     std::string controller_pubkey;
     std::optional<std::string> device_label = {};
     std::string status;
@@ -122,13 +122,15 @@ struct ControllerRequest {
     std::optional<std::string> approved_by = {};
     UtcTime created_at;
     UtcTime expires_at;
-    JSON_RECORD(ControllerRequest, request_id, controller_pubkey, device_label, status, acl_scope,
+    JSON_RECORD(ControllerRequestRecord, request_id, controller_pubkey, device_label, status, acl_scope,
                 acl_host_ids, approved_at, approved_by, created_at, expires_at)
 };
+struct ControllerRequest : ControllerRequestRecord {
+    std::string account_id;
+};
 
-/// A device's permission to control the hosts of an account. Created by the device's request.
-struct DeviceGrant {
-    static constexpr bool omits_fields = true;
+/// The part of a grant that is sent to clients.
+struct DeviceGrantRecord {
     std::string request_id;
     std::string device_pubkey;
     std::optional<std::string> device_label = {};
@@ -139,10 +141,12 @@ struct DeviceGrant {
     std::optional<UtcTime> granted_at = {};
     std::optional<UtcTime> not_after = {};  ///< end of the permission
     std::optional<bool> already_authorized = {};
-    JSON_RECORD(DeviceGrant, request_id, device_pubkey, device_label, status, created_at, expires_at,
+    JSON_RECORD(DeviceGrantRecord, request_id, device_pubkey, device_label, status, created_at, expires_at,
                 approved_at, granted_at, not_after, already_authorized)
-
-    std::string tenant_root_id = {};
+};
+/// A device's permission to control the hosts of an account. Created by the device's request.
+struct DeviceGrant : DeviceGrantRecord {
+    std::string tenant_root_id;
 };
 
 /// The code that the browser passes to the program that has opened the sign-in page.
