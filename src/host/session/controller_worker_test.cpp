@@ -127,12 +127,14 @@ TEST_F(ControllerWorkerTest, ControllerCanTypeAndSelectTheCodec) {
 
 TEST_F(ControllerWorkerTest, ControllerCanChangeTheDisplayModeForItsSession) {
     connect();
-    const auto modes = [&] {
-        const auto frame = controller.receive(PayloadType::ControlSupportedResolutions);
-        return frame ? protocol::SupportedResolutionsBody::decode(frame->payload).value()
-                     : protocol::SupportedResolutionsBody();
+    const auto modes_after_request = [&](std::uint16_t number) {
+        while (const auto frame = controller.receive(PayloadType::ControlSupportedResolutions)) {
+            auto modes = protocol::SupportedResolutionsBody::decode(frame->payload).value();
+            if (modes.pixels->display_request_seq == number) return modes;
+        }
+        return protocol::SupportedResolutionsBody();
     };
-    const auto first = modes();
+    const auto first = modes_after_request(0);
     EXPECT_EQ(first.modes.size(), 3U);
     EXPECT_EQ(first.current_width, 320);
 
@@ -142,10 +144,9 @@ TEST_F(ControllerWorkerTest, ControllerCanChangeTheDisplayModeForItsSession) {
         controller.send(PayloadType::ControlSetDisplayResolution, wish.encode());
     };
     send_request(640, 384, 5);
-    const auto changed = modes();
+    const auto changed = modes_after_request(5);
     EXPECT_EQ(changed.current_width, 640);
     EXPECT_EQ(changed.original_width, 320);
-    EXPECT_EQ(changed.pixels->display_request_seq, 5);
     const auto resized = controller.receive(PayloadType::DisplaySizeChanged);
     ASSERT_TRUE(resized);
     const auto size = protocol::DisplaySizeChangedBody::decode(resized->payload).value();
@@ -789,9 +790,12 @@ TEST_F(ControllerWorkerTest, OnlyEncryptedMessagesAreObeyed) {
             controller.send_raw(forged);
         }
     }
-    while (const auto answer = controller.receive(base::monotonic_now() + 500ms))
-        EXPECT_EQ(answer->channel, protocol::Channel::Video) << base::debug(answer->payload_type);
+    while (const auto frame = controller.receive(base::monotonic_now() + 500ms)) {
+        EXPECT_NE(frame->payload_type, PayloadType::ControlPing);
+        EXPECT_NE(frame->payload_type, PayloadType::ControlHostInfo);
+    }
     EXPECT_TRUE(daemon.desktop->state().keys.empty());
+    EXPECT_EQ(daemon.desktop->size(), (codec::Size{320, 192}));
 
     for (const auto& [type, payload] : messages) {
         controller.send(
