@@ -34,6 +34,9 @@ class InputPoster {
 
     /// Returns true if this process can currently post events.
     virtual bool permitted() = 0;
+    /// Returns false while the desktop ignores events, for example because a display is changing. Doesn't
+    /// block.
+    virtual bool ready() { return true; }
 
     /// `key_code` is a virtual key code. It identifies the key's position on the keyboard, not its letter.
     virtual bool key(std::uint16_t key_code, bool down, std::uint8_t modifiers) = 0;

@@ -22,6 +22,7 @@ class DesktopBackend final : public PlatformBackend {
     std::expected<std::unique_ptr<AudioStream>, CaptureError> start_audio(const AudioDeviceId& device,
                                                                           const AudioConfig& config) override;
 
+    bool ready_for_input() override { return desktop_.input->ready(); }
     Outcome<CaptureError> keyboard(const KeyInjection& event) override;
     bool programs_repeat_keys() const override { return desktop_.wayland; }
     Outcome<CaptureError> mouse(const MouseInjection& event) override;

@@ -203,6 +203,9 @@ class PlatformBackend {
     virtual std::expected<std::unique_ptr<AudioStream>, CaptureError> start_audio(
         const AudioDeviceId& device, const AudioConfig& config) = 0;
 
+    /// Returns false while the desktop ignores input, for example because a display is changing. Doesn't
+    /// block.
+    virtual bool ready_for_input() { return true; }
     virtual Outcome<CaptureError> keyboard(const KeyInjection& event) = 0;
     /// Returns true if programs repeat a held key on their own, as on Wayland. On other desktops, a key only
     /// repeats when the controller presses it again.

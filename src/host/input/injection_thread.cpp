@@ -22,8 +22,17 @@ void InjectionThread::inject(Task task) {
     if (tasks_.try_send(std::move(task)) == base::Sent::Ok) ++submitted_;
 }
 
+/// Blocks while the desktop ignores input, until the deadline.
+void InjectionThread::wait_for_desktop(Instant deadline, const std::stop_token& stop) {
+    constexpr Duration kCheckInterval = 10ms;
+    while (!backend_.ready_for_input() && base::monotonic_now() < deadline &&
+           base::sleep_until(base::monotonic_now() + kCheckInterval, stop)) {
+    }
+}
+
 void InjectionThread::run(const std::stop_token& stop) {
     while (const auto task = tasks_.recv(stop)) {
+        if (task->sequenced) wait_for_desktop(task->received + kMaxDelay, stop);
         if (stop.stop_requested()) return;
         const bool happened = inject_input_event(task->event, backend_, task->sequenced).has_value();
         progress_.change([&](Progress& progress) {

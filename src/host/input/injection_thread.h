@@ -23,8 +23,10 @@ class InjectionThread {
     struct Task {
         protocol::InputEventPacket event;
         bool sequenced;  ///< the event has an id, and is acknowledged
+        Instant received = base::monotonic_now();
     };
-    /// Doesn't block. Drops the event if the queue is full.
+    /// Doesn't block. Drops the event if the queue is full, or if the desktop ignores input for more than a
+    /// second.
     void inject(Task task);
     /// Returns true if so many events are queued that the session should stop accepting new ones.
     bool is_overloaded() const { return tasks_.size() >= kMaxAccepted; }
@@ -48,7 +50,11 @@ class InjectionThread {
     // Larger, because one event can release hundreds that have waited for it.
     static constexpr std::size_t kMaxWaiting = 2560;
 
+    /// If the desktop ignores input for longer, the user may already be doing something else.
+    static constexpr Duration kMaxDelay = 1s;
+
     void run(const std::stop_token& stop);
+    void wait_for_desktop(Instant deadline, const std::stop_token& stop);
 
     PlatformBackend& backend_;
     const std::shared_ptr<const base::Waker> session_;

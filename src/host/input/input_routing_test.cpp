@@ -1,5 +1,6 @@
 #include "host/input/input_routing.h"
 
+#include <atomic>
 #include <mutex>
 #include <thread>
 
@@ -24,12 +25,15 @@ class Desktop : public MockBackend {
     bool programs_repeat_keys() const override { return wayland; }
     void release_keys() override { keys_released = true; }
     void release_input() override { released = true; }
+    bool ready_for_input() override { return ready; }
     Outcome<CaptureError> keyboard(const KeyInjection& event) override {
         std::lock_guard busy(typing);
+        if (!ready) return fail(platform::capture_error::DeviceUnavailable{"a display is changing"});
         return MockBackend::keyboard(event);
     }
 
     std::vector<std::pair<std::int32_t, std::int32_t>> moves;
+    std::atomic<bool> ready = true;
     bool wayland = false;
     bool keys_released = false;
     bool released = false;
@@ -164,6 +168,27 @@ TEST_F(InputRoutingTest, InputBeforeTheCloseMessageIsStillApplied) {
     slow.unlock();
     routing.finish();
     EXPECT_EQ(desktop.state().keys.size(), kKeys);
+}
+
+TEST_F(InputRoutingTest, TypedTextSurvivesAChangeOfTheDisplays) {
+    const auto type = [&](std::uint64_t id) {
+        EXPECT_TRUE(
+            routing.receive(frame_of({.event_id = id, .body = KeyboardPayload{.hid_usage = 4}}), now));
+    };
+    desktop.ready = false;
+    type(1);
+    type(2);
+    std::this_thread::sleep_for(100ms);
+    desktop.ready = true;
+    routing.finish();
+    EXPECT_EQ(desktop.state().keys.size(), 2U);
+
+    desktop.ready = false;
+    type(3);
+    std::this_thread::sleep_for(1500ms);
+    desktop.ready = true;
+    routing.finish();
+    EXPECT_EQ(desktop.state().keys.size(), 2U) << "after a longer time, it could reach another program";
 }
 
 TEST_F(InputRoutingTest, PointerMovesAreUnacknowledgedAndLateOnesSkipped) {

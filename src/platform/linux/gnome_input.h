@@ -11,6 +11,10 @@ class GnomeInput : public InputPoster {
     explicit GnomeInput(std::shared_ptr<GnomeSessions> sessions) : sessions_(std::move(sessions)) {}
 
     bool permitted() override { return sessions_->newest() || GnomeSession::available(); }
+    bool ready() override {
+        const auto session = sessions_->newest();
+        return session && session->accepts_input();
+    }
     bool key(std::uint16_t key_code, bool down, std::uint8_t modifiers) override;
     /// GNOME ignores characters that the keyboard layout doesn't have.
     bool text(char32_t character) override;

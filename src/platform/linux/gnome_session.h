@@ -48,6 +48,10 @@ class GnomeSession {
 
     // The functions below don't wait for GNOME, which can be busy.
 
+    bool accepts_input() {
+        std::lock_guard lock(bus_lock_);
+        return is_open();
+    }
     /// Calls a method that simulates input. Returns false if the session is closed.
     template <typename... Arguments>
     bool notify(const char* method, const char* types, Arguments... arguments) {
