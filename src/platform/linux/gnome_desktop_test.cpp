@@ -229,6 +229,29 @@ TEST_F(GnomeDisplaysTest, OtherDisplayCanBeTurnedOffAfterACaptureWasReplaced) {
     capture(number(left));  // GNOME still runs
 }
 
+TEST(GnomeSession, DoesntWaitForADisplayThatWasTurnedOffAtThatMoment) {
+    const testing::MessageBus bus;
+    const testing::BusProgram gnome(
+        {"org.gnome.Mutter.DisplayConfig", "org.gnome.Mutter.RemoteDesktop", "org.gnome.Mutter.ScreenCast"},
+        [](sd_bus_message* call) {
+            const std::string_view method = sd_bus_message_get_member(call);
+            if (method == "GetCurrentState") {
+                return sd_bus_reply_method_return(
+                    call, "ua((ssss)a(siiddada{sv})a{sv})a(iiduba(ssss)a{sv})a{sv}", 1, 1, "Meta-0", "", "",
+                    "", 1, "", 640, 480, 60.0, 1.0, 0, 1, "is-current", "b", 1, 0, 1, 0, 0, 1.0, 0, 1, 1,
+                    "Meta-0", "", "", "", 0, 0);
+            }
+            if (method == "CreateSession") return sd_bus_reply_method_return(call, "o", "/session");
+            if (method == "GetAll") return sd_bus_reply_method_return(call, "a{sv}", 0);
+            if (method == "RecordMonitor")
+                return sd_bus_reply_method_errorf(call, SD_BUS_ERROR_FAILED, "Unknown monitor");
+            return sd_bus_reply_method_return(call, "");
+        });
+    const Instant start = base::monotonic_now();
+    EXPECT_FALSE(GnomeSession::start(base::crc32c(bytes_of(std::string_view("Meta-0"))), 60));
+    EXPECT_LT(base::monotonic_now() - start, 3s);
+}
+
 /// Turns GNOME's automatic screen lock on or off until it is destroyed.
 class AutomaticLock {
  public:

@@ -170,9 +170,11 @@ Outcome<CaptureError> GnomeSession::open(std::uint32_t frame_rate) {
         {kScreenCast.service, cast_path.c_str(), "org.gnome.Mutter.ScreenCast.Session"}, "RecordMonitor",
         kTimeout, "sa{sv}", display_.connector.c_str(), 1, "cursor-mode", "u", kWithoutPointer);
     const auto started = bus_.start_call(remote_desktop(), "Start", kTimeout, "");
+    // If the display was turned off at this moment, GNOME only refuses to record it.
+    const auto refused = [](const auto& call) { return call->answer && !*call->answer; };
     wait_until(lock,
-               [&] { return closed_ || (started->answer && (!*started->answer || pipewire_node_ != 0)); });
-    if (!recording->answer || !*recording->answer || pipewire_node_ == 0)
+               [&] { return closed_ || refused(recording) || refused(started) || pipewire_node_ != 0; });
+    if (!recording->answer || refused(recording) || pipewire_node_ == 0)
         return fail(DeviceUnavailable{"GNOME records no frames"});
     recording_path_ = read_path(**recording->answer);
     TRY(stream_, GnomeStream::connect(pipewire_node_, frame_rate));
