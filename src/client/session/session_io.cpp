@@ -23,7 +23,7 @@ constexpr Duration kKeepaliveEvery = 10s;
 constexpr Duration kFirstKeepaliveAfter = 1s;  // its echo is used to measure the round-trip time
 constexpr Duration kStallEvery = 1s;
 constexpr Duration kAddressCheckInterval = 250ms;
-constexpr Duration kAnswerAfterChange = 1s;
+constexpr Duration kAnswerAfterChange = 2500ms;  // busy hosts report within 2 s that they are busy
 constexpr Duration kAssumedRoundTrip = 100ms;
 constexpr Duration kMaxSilenceAtEnd = 3s;  // even idle hosts send a probe every second
 constexpr std::size_t kRetransmitAtOnce = 8;
@@ -152,7 +152,7 @@ void SessionIoOwner::watch_addresses(Instant now) {
         return state.last_ping_payload && text_of(*state.last_ping_payload) == ping;
     });
     if (answered) return addresses_changed_at_.reset();
-    if (now - *addresses_changed_at_ >= kAnswerAfterChange + 2 * round_trip())
+    if (now - std::max(*addresses_changed_at_, host_busy_at_) >= kAnswerAfterChange + 2 * round_trip())
         return setup_.state->end(link_loss::Other{"this computer's address has changed"});
     (void)setup_.outbound.send(OutboundLane::Control, {.payload_type = PayloadType::ControlPing,
                                                        .payload = to_bytes(bytes_of(ping)),
@@ -248,8 +248,10 @@ void SessionIoOwner::route(Instant now) {
         case Channel::File:
             if (frame_.stream_id != Frame::kFileStream) return;
             // Hosts send this while they are busy with a video frame.
-            if (type == PayloadType::ControlPing && !closing_.stop_requested())
+            if (type == PayloadType::ControlPing && !closing_.stop_requested()) {
+                host_busy_at_ = now;
                 setup_.state->input.change([&](InputPendingWindow& window) { window.host_is_busy(now); });
+            }
             if (type < PayloadType::FileOpen || type > PayloadType::FileDigest) return;
             return setup_.state->files->on_payload(type, frame_.payload);
     }

@@ -73,6 +73,7 @@ class SessionIoOwner {
     Duration suspended_ = setup_.time_suspended();  ///< total time of suspension at the last tick
     Instant last_downlink_at_ = started_at_;        ///< time of the last authenticated frame
     Instant last_stall_at_ = started_at_;
+    Instant host_busy_at_;  ///< last time when the host has reported that it can't answer yet
 
     Instant addresses_checked_at_;
     std::optional<transport::SourceAddresses> addresses_;

@@ -161,6 +161,26 @@ TEST_F(SessionIo, WaitsForABusyHostToAcknowledgeInput) {
     state->input.change([](InputPendingWindow& window) { window.ack_cumulative(1, Instant()); });
 }
 
+TEST_F(SessionIo, WaitsForABusyHostToAnswerAfterAChangeOfAddresses) {
+    struct NewAddress : transport::UdpFrameTransport {
+        using UdpFrameTransport::UdpFrameTransport;
+        std::optional<transport::SourceAddresses> source_addresses() const override {
+            return transport::SourceAddresses{base::IpAddress::v4(10, 0, 0, checks_++ == 0 ? 1 : 2), true};
+        }
+        mutable int checks_ = 0;
+    };
+    connection.transport = host.connection<NewAddress>().transport;
+    start();
+    for (int i = 0; i < 7; ++i) {
+        std::this_thread::sleep_for(500ms);
+        host.send(PayloadType::ControlPing, {}, Channel::File);
+    }
+    EXPECT_FALSE(end_reason());
+    const bool ended = state->inbound.wait_until(base::monotonic_now() + 4s,
+                                                 [](auto& inbound) { return inbound.session_ended; });
+    EXPECT_TRUE(ended) << "the host is no longer busy, but doesn't answer";
+}
+
 TEST_F(SessionIo, DeliversAFrameAsSoonAsItIsDecoded) {
     start();
     std::this_thread::sleep_for(30ms);

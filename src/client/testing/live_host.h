@@ -24,12 +24,12 @@ class LiveHost {
     static constexpr std::uint64_t kConnectionId = 0x1234;
 
     /// Returns the client's side of the connection, as after a successful handshake.
+    template <typename Transport = transport::UdpFrameTransport>
     client::EstablishedConnection connection() {
         auto mine = std::make_shared<base::UdpSocket>(loopback_socket());
         (void)mine->set_receive_buffer(4 << 20);  // like the real socket
         client_ = mine->local_address().value();
-        return {.transport = std::make_unique<transport::UdpFrameTransport>(std::move(mine),
-                                                                            socket_.local_address().value()),
+        return {.transport = std::make_unique<Transport>(std::move(mine), socket_.local_address().value()),
                 .keys = {session(transport::Direction::ControllerToHost),
                          session(transport::Direction::HostToController)},
                 .connection_id = kConnectionId,

@@ -19,7 +19,7 @@ using protocol::PayloadType;
 constexpr std::size_t kMaxEventsAtOnce = 64;
 constexpr Duration kTick = 20ms;
 constexpr Duration kIdleTick = 1s;
-constexpr Duration kMaxSilence = 1s;
+constexpr Duration kBusyInterval = 1s;
 constexpr Duration kShutdownTimeout = 500ms;
 /// Delay of the second cleanup. By then, partial files of the previous session are old enough to be removed.
 constexpr Duration kSecondCleanupDelay = 45s;
@@ -66,7 +66,7 @@ class FileService::Worker {
                                             link_.sender.sent_bytes(), now);
             dispatcher_.pump(allowed_, now);
             send(dispatcher_.take_outbox());
-            keep_alive(now);
+            report_busy_loop(now);
         }
     }
 
@@ -98,12 +98,10 @@ class FileService::Worker {
         return std::clamp<Duration>(bandwidth_.next_due() - base::monotonic_now(), 1ms, kTick);
     }
 
-    void keep_alive(Instant now) {
-        if (now - silence_checked_at_ < kMaxSilence) return;
-        silence_checked_at_ = now;
-        if (link_.sender.sent_bytes() == sent_bytes_)
-            send({{.type = PayloadType::ControlPing, .payload = {}}});
-        sent_bytes_ = link_.sender.sent_bytes();
+    void report_busy_loop(Instant now) {
+        if (now - std::max(shared_->allowed_at.load(), reported_busy_at_) < kBusyInterval) return;
+        reported_busy_at_ = now;
+        send({{.type = PayloadType::ControlPing, .payload = {}}});
     }
 
     /// Payloads that can't be sent are dropped, and are sent again like those that the network loses.
@@ -140,8 +138,7 @@ class FileService::Worker {
     base::RateLimitedLog log_{"file"};
     std::uint64_t allowed_ = 0;  ///< in the previous iteration
     FileBandwidth bandwidth_{link_.sender.sent_bytes()};
-    Instant silence_checked_at_ = base::monotonic_now();
-    std::uint64_t sent_bytes_ = link_.sender.sent_bytes();  ///< by the whole session, at the last check
+    Instant reported_busy_at_;
 };
 
 std::expected<std::unique_ptr<FileService>, std::string> FileService::start(SessionLink& link,

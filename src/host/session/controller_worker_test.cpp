@@ -463,6 +463,20 @@ TEST_F(ControllerWorkerTest, NoEncoderIsCreatedForAnUntrustedController) {
     end_reason();
 }
 
+/// Plays a sound without end.
+class HummingDesktop : public testing::GreyDesktop {
+    class Hum : public AudioStream {
+        std::expected<AudioChunk, CaptureError> next_chunk() override {
+            std::this_thread::sleep_for(10ms);
+            return AudioChunk{std::vector<float>(480, 0.5F), 0, 48'000, 1};
+        }
+    };
+    std::expected<std::unique_ptr<AudioStream>, CaptureError> start_audio(const AudioDeviceId&,
+                                                                          const AudioConfig&) override {
+        return std::make_unique<Hum>();
+    }
+};
+
 /// Takes as long as on a slow computer.
 class SlowEncoder : public codec::VideoEncoder {
  public:
@@ -509,6 +523,23 @@ TEST_F(ControllerWorkerTest, HostIsNeverSilentWhileItEncodes) {
         video |= frame->payload_type == PayloadType::VideoChunk;
     }
     EXPECT_TRUE(video) << "the second frame is being encoded";
+}
+
+/// Otherwise controllers would assume that their frames no longer arrive.
+TEST_F(ControllerWorkerTest, HostReportsThatItIsBusyEvenIfItSendsAudio) {
+    testing::ScopedEnvironment environment;
+    environment.set("QUILLOMAR_AUDIO_STREAM", "1");
+    daemon.desktop = std::make_shared<HummingDesktop>();
+    daemon.start.encoders = SlowEncoder::create(3s);
+    connect();
+    ASSERT_TRUE(controller.receive(PayloadType::AudioOpus));
+    const Instant end = base::monotonic_now() + 2500ms;
+    bool reported = false;
+    while (const auto frame = controller.receive(end)) {
+        reported |=
+            frame->payload_type == PayloadType::ControlPing && frame->channel == protocol::Channel::File;
+    }
+    EXPECT_TRUE(reported);
 }
 
 /// Otherwise files would be held back on slow computers.
@@ -687,20 +718,6 @@ TEST_F(ControllerWorkerTest, SessionMovesOnlyWithItsOwnController) {
     close(moved);
     EXPECT_EQ(end_reason(), "controller sent ControlClose code=0");
 }
-
-/// Plays a sound without end.
-class HummingDesktop : public testing::GreyDesktop {
-    class Hum : public AudioStream {
-        std::expected<AudioChunk, CaptureError> next_chunk() override {
-            std::this_thread::sleep_for(10ms);
-            return AudioChunk{std::vector<float>(480, 0.5F), 0, 48'000, 1};
-        }
-    };
-    std::expected<std::unique_ptr<AudioStream>, CaptureError> start_audio(const AudioDeviceId&,
-                                                                          const AudioConfig&) override {
-        return std::make_unique<Hum>();
-    }
-};
 
 /// A clipboard to which another text is copied all the time.
 class BusyClipboard : public testing::FakeClipboard {
