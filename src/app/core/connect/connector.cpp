@@ -74,6 +74,12 @@ constexpr std::chrono::milliseconds kVerdictPause{250};
 /// Hosts refuse a controller for this long after their user has ended its session.
 constexpr std::chrono::minutes kRefusedAfterDismissal{10};
 
+ConnectRequest request_for(const bridge::DeviceListItem& device) {
+    return {.target = target_of_device_item(device),
+            .label = QString::fromStdString(device.hostname),
+            .device = device};
+}
+
 LocalizedText cap_reached(const SessionRegistry& sessions) {
     const std::size_t cap = sessions.session_cap();
     return cap == 1 ? LocalizedText(kOneSession) : LocalizedText(kTooManySessions, {QString::number(cap)});
@@ -110,10 +116,8 @@ QFuture<ConnectOutcome> Connector::connect_to_target(const QString& typed) {
     return connect_to({.target = normalize_target(typed), .label = typed.trimmed()});
 }
 
-QFuture<ConnectOutcome> Connector::connect_to_device(bridge::DeviceListItem device) {
-    return connect_to({.target = target_of_device_item(device),
-                       .label = QString::fromStdString(device.hostname),
-                       .device = device});
+QFuture<ConnectOutcome> Connector::connect_to_device(const bridge::DeviceListItem& device) {
+    return connect_to(request_for(device));
 }
 
 bool Connector::is_connecting_to(const bridge::DeviceListItem& device) const {
@@ -150,8 +154,7 @@ QFuture<ConnectOutcome> Connector::connect_to(ConnectRequest request) {
             co_return co_await resolve_access_id(*access_id, *request_context);
         const auto called = devices_of_name(known.devices, request.target);
         if (!called.empty()) {
-            request.device = called.front();
-            request.target = target_of_device_item(called.front());
+            request = request_for(called.front());
             if (request.target.isEmpty() || called.size() > 1) {
                 navigator_.show_notice(request.target.isEmpty()
                                            ? LocalizedText(kNoConnectableHost)
@@ -192,11 +195,8 @@ QFuture<ConnectOutcome> Connector::resolve_access_id(QString access_id, RequestC
     }
     ConnectRequest request{.target = host_id,
                            .label = QString::fromStdString(host->device_label.value_or(number))};
-    if (const auto* const device = find_device_item_by_target(known.devices, host_id)) {
-        request = {.target = target_of_device_item(*device),
-                   .label = QString::fromStdString(device->hostname),
-                   .device = *device};
-    }
+    if (const auto* const device = find_device_item_by_target(known.devices, host_id))
+        request = request_for(*device);
     co_return co_await connect_to_host(request, request_context);
 }
 

@@ -36,7 +36,7 @@ class Connector : public QObject {
     /// Connects to an access id, a device id, an address in the local network, or the name of a device.
     QFuture<ConnectOutcome> connect_to_target(const QString& typed);
     /// Connects to a device in the account's list.
-    QFuture<ConnectOutcome> connect_to_device(bridge::DeviceListItem device);
+    QFuture<ConnectOutcome> connect_to_device(const bridge::DeviceListItem& device);
     bool is_connecting_to(const bridge::DeviceListItem& device) const;
     /// Connects to the computer of a session that ended on its own.
     QFuture<ConnectOutcome> connect_again(const EndedSession& ended);

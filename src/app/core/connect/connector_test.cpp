@@ -233,6 +233,7 @@ TEST_F(ConnectorTest, ConnectsToANameIfTheAccountPermitsIt) {
     accept(5);
     EXPECT_EQ(connect("Office"), Connected) << "the name belongs to exactly one device with an id";
     EXPECT_EQ(sessions.tabs()[0].target, kOffice);
+    EXPECT_EQ(sessions.tabs()[0].label, "office") << "the device's name, not what the user has typed";
     // The account may still list an entry from before the computer became a host.
     connector.known.devices.emplace_back().hostname = "office";
     EXPECT_EQ(connect("office"), Connected);
