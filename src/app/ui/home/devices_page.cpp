@@ -24,9 +24,10 @@ struct EmptyState {
     Text text;
     Text button;
 };
-constexpr EmptyState kLoadFailed{.title = {u"Failed to load devices", u"设备加载失败", u"裝置載入失敗"},
-                                 .text = kDevicesNotLoaded,
-                                 .button = kRetry};
+constexpr EmptyState kLoadFailed{
+    .title = {u"Failed to load devices", u"设备加载失败", u"裝置載入失敗"},
+    .text = {u"Check your network and try again.", u"请检查网络后重试。", u"請檢查網路後再試一次。"},
+    .button = kRetry};
 constexpr EmptyState kNoFavourites{
     .title = {u"No favourite devices yet", u"还没有收藏的设备", u"尚未收藏任何裝置"},
     .text = {u"Favourite a frequent device from its more menu.",
@@ -158,7 +159,8 @@ void DevicesPage::show_devices() {
     const bool favourites = found.filter.group == HomeDeviceTab::Favourites;
     const EmptyState& state = failed ? kLoadFailed : favourites ? kNoFavourites : kNoDevices;
     empty_title_->set_text(state.title);
-    empty_text_->set_text(failed ? list.error() : state.text);
+    const bool is_outdated = failed && app_.account.required_update.upgrade_required();
+    empty_text_->set_text(is_outdated ? kVersionNoLongerSupported : state.text);
     empty_button_->set_text(state.button);
 }
 

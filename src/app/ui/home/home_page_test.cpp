@@ -196,6 +196,7 @@ TEST_F(HomePageTest, ReloadsOnRequest) {
     EXPECT_TRUE(test->shows("home-devices-loading"));
     load({.error = {{bridge::AccountErrorKind::ServerError, "busy", "server error 503: busy"}}});
     EXPECT_EQ(text("home-empty"), "Failed to load devices");
+    EXPECT_EQ(text("home-empty-text"), "Check your network and try again.") << "doesn't repeat the title";
     EXPECT_EQ(test->find<StatusStrip>("home-notice")->items()[0].text.to_string(), kDevicesNotLoaded.english);
     test->save_screenshots("home-failed");
 
