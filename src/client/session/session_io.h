@@ -76,7 +76,7 @@ class SessionIoOwner {
     Instant host_busy_at_;  ///< last time when the host has reported that it can't answer yet
 
     Instant addresses_checked_at_;
-    std::optional<transport::SourceAddresses> addresses_;
+    std::optional<transport::SourceAddresses> addresses_ = setup_.transport->source_addresses();
     std::optional<Instant> addresses_changed_at_;  ///< set until the host has answered a ping since then
 };
 

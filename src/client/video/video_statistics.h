@@ -41,7 +41,7 @@ struct VideoCounts {
     std::uint64_t packets_received = 0;  ///< packets of the video channel
     std::uint64_t bytes_received = 0;
     std::uint64_t packets_accepted = 0;         ///< packets of the video channel that could be decrypted
-    std::uint64_t packets_sent = 0;             ///< sequence number of the newest one, except for repairs
+    std::uint64_t packets_sent = 0;             ///< highest sequence number so far, except for repairs
     std::uint64_t repair_requested_chunks = 0;  ///< each chunk is counted once
     std::uint64_t repair_messages = 0;
     std::uint64_t frames_incomplete = 0;
