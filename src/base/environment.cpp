@@ -18,7 +18,8 @@ Guarded<std::optional<std::filesystem::path>>& chosen_home() {
 std::optional<std::filesystem::path> home() {
     if (auto chosen = data_home()) return chosen;
     const auto folder = environment("HOME");
-    return folder && !folder->empty() ? std::optional(*folder) : std::nullopt;
+    if (!folder || folder->empty()) return std::nullopt;
+    return *folder;
 }
 
 }  // namespace

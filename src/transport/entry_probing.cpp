@@ -193,6 +193,7 @@ std::vector<EntryProbeOutcome> probe_entry_round(const std::vector<protocol::Pop
     });
     const std::vector<Probed> relays = round->relays.get();
     std::vector<EntryProbeOutcome> outcomes;
+    outcomes.reserve(entries.size());
     for (std::size_t i = 0; i < entries.size(); ++i) {
         outcomes.push_back(entry_outcome_at_close(entries[i].region, relays[i], round->deadline));
     }

@@ -74,12 +74,11 @@ AccountResult<TokenPair> LoginTokens::renewed(const std::optional<std::string>& 
         }
     } const turn{state_};
 
-    const TokenPair old = newest();
+    TokenPair old = newest();
     if (old.access && old.access != used_access) return old;
     if (!old.refresh) return account_error(AccountError::Kind::TokenExpired);
     TRY(RefreshResponse reply, ask(*old.refresh));
-    const TokenPair renewed{std::move(reply.access_token),
-                            reply.refresh_token ? reply.refresh_token : old.refresh};
+    TokenPair renewed{std::move(reply.access_token), reply.refresh_token ? reply.refresh_token : old.refresh};
     store(old, renewed);
     return renewed;
 }

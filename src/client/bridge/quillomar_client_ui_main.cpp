@@ -37,15 +37,15 @@ AnswerBytes answered(const Answer& answer) {
 }
 
 // Convert errors to the types that the results contain.
-const AccountErrorInfo& error_info(const AccountErrorInfo& error) { return error; }
-const ConnectErrorInfo& error_info(const ConnectErrorInfo& error) { return error; }
-const TrustBridgeErrorInfo& error_info(const TrustBridgeErrorInfo& error) { return error; }
+AccountErrorInfo error_info(AccountErrorInfo error) { return error; }
+ConnectErrorInfo error_info(ConnectErrorInfo error) { return error; }
+TrustBridgeErrorInfo error_info(TrustBridgeErrorInfo error) { return error; }
 AccountErrorInfo error_info(const AccountError& error) { return from_core(error); }
 
 /// Converts the return value of a function to the result record of the call. It can be the record itself, the
 /// value of the record's first field, or an error.
 template <typename Answer, typename Given>
-AnswerBytes answer_with(Given given) {
+AnswerBytes answer_with(Given&& given) {
     if constexpr (std::is_same_v<Given, Answer>) {
         return answered(given);
     } else if constexpr (std::is_same_v<typename Given::error_type, CallFailed>) {
@@ -53,11 +53,11 @@ AnswerBytes answer_with(Given given) {
     } else {
         Answer answer{};
         if (!given) {
-            answer.error = error_info(given.error());
+            answer.error = error_info(std::forward<Given>(given).error());
         } else if constexpr (std::is_same_v<typename Given::value_type, Answer>) {
-            answer = *std::move(given);
+            answer = *std::forward<Given>(given);
         } else if constexpr (!std::is_void_v<typename Given::value_type>) {
-            std::get<0>(answer.json_fields()).value = *std::move(given);
+            std::get<0>(answer.json_fields()).value = *std::forward<Given>(given);
         }
         return answered(answer);
     }

@@ -120,7 +120,7 @@ std::optional<crypto::Secret32> fed_pin_mac_key(const transport::ConnectionSigne
     if (const auto known = last.get(); known && known->first == public_key) return known->second;
     const auto signature = signer.sign(bytes_of(kSignedLabel));
     if (!signature) return std::nullopt;
-    const auto key = crypto::default_suite().hkdf_extract(bytes_of(kKeySalt), *signature);
+    auto key = crypto::default_suite().hkdf_extract(bytes_of(kKeySalt), *signature);
     last.set(Derived({public_key, key}));
     return key;
 }

@@ -95,7 +95,7 @@ std::expected<ControllerKeySummary, Error> trust_migrate_controller_key_to_sessi
     const auto migrated = migrate_controller_key_to_session_custody(old);
     if (!migrated) return fail(from_controller_key_error(migrated.error()));
 
-    const ControllerKeySummary summary = summary_of(migrated->record);
+    ControllerKeySummary summary = summary_of(migrated->record);
     const auto change = [&](TrustState& state) -> Outcome<Error> {
         if (state.controller != before.controller ||
             state.controller_sealed_blob != before.controller_sealed_blob) {

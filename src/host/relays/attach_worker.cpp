@@ -219,14 +219,15 @@ std::expected<AttachWorker::Attach, std::string> AttachWorker::serve(
                   .deadline = std::make_shared<AttachDeadline>(now),
                   .outcome = std::make_shared<base::Guarded<Outcome<std::string>>>(),
                   .serving = {}};
-    auto body = [reader = std::make_unique<AttachReader>(pop_, context_, std::move(stream), attach.deadline),
-                 outcome = attach.outcome, open = context_.open]() mutable {
-        open->change([](std::size_t& count) { ++count; });
-        outcome->set(reader->run());
-        reader.reset();
-        open->change([](std::size_t& count) { --count; });
-    };
-    auto thread = base::Thread::start("quillomar-host-tcp-serve-" + pop_.name, std::move(body));
+    auto reader = std::make_unique<AttachReader>(pop_, context_, std::move(stream), attach.deadline);
+    auto thread = base::Thread::start(
+        "quillomar-host-tcp-serve-" + pop_.name,
+        [reader = std::move(reader), outcome = attach.outcome, open = context_.open]() mutable {
+            open->change([](std::size_t& count) { ++count; });
+            outcome->set(reader->run());
+            reader.reset();
+            open->change([](std::size_t& count) { --count; });
+        });
     if (!thread) return fail("serve thread spawn failed: " + thread.error().message());
     attach.serving = *std::move(thread);
     return attach;

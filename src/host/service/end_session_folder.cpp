@@ -111,7 +111,7 @@ std::expected<EndSessionFolder, std::string> EndSessionFolder::for_this_host() {
 
 std::expected<std::string, std::string> EndSessionFolder::create_request() const {
     TRY_DO(ensure_private_dir(path_));
-    const std::string request = random_id<16>();
+    std::string request = random_id<16>();
     TRY_DO(write_message(path_ / ("staging-" + request), path_ / ("req-" + request), request_text(request)));
     return request;
 }

@@ -107,6 +107,7 @@ std::vector<ResolutionOffer> build_resolution_offers(const bridge::SupportedReso
     std::vector<ResolutionOffer> offers;
     for (const Preset& preset : kPresets) {
         const auto distance = [&](const Group& group) {
+            // NOLINTNEXTLINE(clang-analyzer-core.NonNullParamChecker): a reference is never null
             return nearest_preset(group.height) == &preset ? group.distance(preset) : kTooFar;
         };
         const auto best = std::ranges::min_element(groups, {}, distance);

@@ -49,7 +49,7 @@ QFuture<bool> CodecPreferenceStore::apply_codec_choice(Choice choice) {
             Q_EMIT changed();
         }
     }
-    library_.ask<call::set_codec_preference>(bridge::preference_number(choice_));
+    (void)library_.ask<call::set_codec_preference>(bridge::preference_number(choice_));
     co_return true;
 }
 
