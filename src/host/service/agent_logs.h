@@ -22,8 +22,9 @@ std::optional<std::filesystem::path> agent_log_folder();
 /// manager has started it.
 bool prints_to_agent_log();
 
-/// Writes indented lines to a separate file from now on. They describe the details of sessions, several per
-/// second, and would soon replace all other lines. Call this only if prints_to_agent_log() returns true.
+/// After this call, indented lines are written to a separate file. They describe the details of sessions,
+/// several per second, and would soon replace all other lines. Call this only if prints_to_agent_log()
+/// returns true.
 void separate_session_log();
 
 /// Rotates the log files that are too large; see limit_log(). Has no effect if the daemon was started

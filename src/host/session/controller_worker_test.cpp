@@ -509,7 +509,7 @@ class SlowEncoder : public codec::VideoEncoder {
     Duration time_;
 };
 
-/// Otherwise controllers would connect again and again, and never show the first video frame.
+/// Otherwise, controllers would connect repeatedly, and never show the first video frame.
 TEST_F(ControllerWorkerTest, HostIsNeverSilentWhileItEncodes) {
     daemon.start.encoders = SlowEncoder::create(3s);
     daemon.start.inactivity_limit = 2s;

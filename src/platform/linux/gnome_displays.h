@@ -33,8 +33,8 @@ class GnomeDisplayWatch {
     GnomeDisplayWatch(const GnomeDisplayWatch&) = delete;
     GnomeDisplayWatch& operator=(const GnomeDisplayWatch&) = delete;
 
-    /// Like gnome_displays(), but only the first call waits for GNOME. After a change, calls return the
-    /// previous displays until GNOME has answered.
+    /// Like gnome_displays(), but only the first call blocks until GNOME answers. After a change, calls block
+    /// for up to 100 ms, and return the previous displays until GNOME has answered.
     std::expected<std::vector<GnomeDisplay>, CaptureError> displays();
 
  private:

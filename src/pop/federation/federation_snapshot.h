@@ -9,8 +9,8 @@
 
 namespace quillomar::pop {
 
-/// Reports the hosts of this relay to the other relays, again and again, because datagrams get lost and
-/// records expire. New hosts take precedence. Limits the number of datagrams per second.
+/// Reports the hosts of this relay to the other relays repeatedly, because datagrams get lost and records
+/// expire. New hosts take precedence. Limits the number of datagrams per second.
 class FederationSnapshot {
  public:
     explicit FederationSnapshot(std::string region) : region_(std::move(region)) {}

@@ -61,7 +61,7 @@ bool is_final(Kind kind) {
     }
 }
 
-/// Sends nothing.
+/// Returns true if this computer could send to the address. Doesn't send anything.
 bool has_route_to(std::string_view address) {
     return base::outbound_ip(*base::SocketAddress::parse(address)).has_value();
 }

@@ -84,7 +84,7 @@ LoginDialog::LoginDialog(App& app, PasskeySignInMode mode)
               {{LoginStep::PasskeySetupRequired}, passkey_setup_step()},
               {{LoginStep::Password, LoginStep::Pending2Fa, LoginStep::Unbound},
                make_widget(column({trust_, 16, row({stretched(submit_)})}))},
-              // Also the way on after the user has created a passkey in the browser.
+              // Users who have created a passkey in the browser can then sign in with it.
               {{LoginStep::Password, LoginStep::PasskeySetupRequired},
                make_widget(column({8, row({stretched(passkey_)})}))},
               {{LoginStep::RecoveryCodes}, new RecoveryCodesStep(recovery_codes_, sign_in_, app.navigator)}};

@@ -106,7 +106,7 @@ void MainWindow::refresh() {
 
 void MainWindow::show_pages() {
     const auto& open_pages = app_.navigator.pages();
-    // Before the focus moves, because input methods then send an event, as if the user had typed.
+    // This must happen before the focus moves, because input methods then send an event as if the user typed.
     if (std::exchange(page_, open_pages.back()) != open_pages.back()) content_changed();
     std::erase_if(pages_, [&](const auto& shown) {
         const auto& [page, widget] = shown;
